@@ -1,0 +1,41 @@
+#include "core/ctu_records.hpp"
+
+namespace dec_hevc_core {
+
+namespace {
+
+constexpr size_t round_up(size_t value, size_t unit) { return (value + unit - 1) / unit * unit; }
+
+} // namespace
+
+ctu_storage_layout::ctu_storage_layout(const geometry& g)
+    : units_(1u << 2 * (g.ctb_log2 - g.min_cb_log2)), blocks_(1u << 2 * (g.ctb_log2 - g.min_tb_log2)) {
+    motion_ = units_ * sizeof(cu_record);
+    sao_ = motion_ + motion_units() * sizeof(mv_field);
+    size_t end = sao_ + sizeof(sao_ctb_params);
+    if (g.sao)
+        for (unsigned c = 0; c < 3; ++c) {
+            cell_[c] = (c ? g.deep_chroma : g.deep_luma) ? 2 : 1;
+            line_size_[c] = round_up(((size_t{1} << g.ctb_log2 >> (c != 0)) + 13) * cell_[c], 2);
+            lines_[c] = end;
+            end += 4 * line_size_[c];
+        }
+    blocks_at_ = end;
+    // Records start on a cache line of their own: neighbouring CTUs may belong to different threads.
+    record_size_ = round_up(end + blocks_ * sizeof(block_info), 64);
+}
+
+ctu_data_record ctu_storage_layout::record(std::byte* storage, uint32_t ctb_address) const {
+    std::byte* const base = storage + record_size_ * ctb_address;
+    ctu_data_record r{reinterpret_cast<cu_record*>(base),
+                      reinterpret_cast<block_info*>(base + blocks_at_),
+                      reinterpret_cast<mv_field*>(base + motion_),
+                      reinterpret_cast<sao_ctb_params*>(base + sao_),
+                      {}};
+    for (unsigned c = 0; c < 3; ++c)
+        for (unsigned k = 0; k < 4 && line_size_[c]; ++k)
+            r.deltas[c].line[k] = base + lines_[c] + k * line_size_[c] + cell_[c];
+    return r;
+}
+
+} // namespace dec_hevc_core

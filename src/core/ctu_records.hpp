@@ -1,0 +1,103 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+// What syntax decoding leaves behind for every coding-tree block of a picture: reconstruction, the in-loop
+// filter and later pictures (temporal motion) read it.
+
+namespace dec_hevc_core {
+
+// One for each minimum coding block, in z-scan order inside the CTB.
+struct cu_record {
+    enum : uint32_t { pcm = 1u << 0, intra = 1u << 1, skipped = 1u << 2, transquant_bypass = 1u << 3 };
+    enum : unsigned { luma_scan_shift = 14, chroma_scan_shift = 22, part_mode_shift = 24, merge_shift = 28 };
+
+    uint32_t flags;       // the bits above; 2 bits of scan code for each of 4 luma blocks and for chroma
+    uint8_t luma_mode[4]; // IntraPredModeY of the prediction blocks; all equal for PART_2Nx2N
+    uint8_t chroma_mode;  // IntraPredModeC
+    uint8_t depth;        // CtbLog2SizeY - log2CbSize
+    uint8_t split_x;      // where a vertical prediction-block boundary lies in the coding block, 0 for none
+    uint8_t split_y;      // where a horizontal one lies
+
+    bool is(uint32_t flag) const { return (flags & flag) != 0; }
+    unsigned part_mode() const { return flags >> part_mode_shift & 7; } // Table 7-10
+    unsigned luma_scan(unsigned block) const { return flags >> (luma_scan_shift + 2 * block) & 3; }
+    unsigned chroma_scan() const { return flags >> chroma_scan_shift & 3; }
+    bool merged(unsigned block) const { return flags >> (merge_shift + block) & 1; }
+};
+
+// One for each minimum transform block, in z-scan order inside the CTB.
+struct block_info {
+    uint8_t depth;   // CtbLog2SizeY - log2TrafoSize; the coding-tree depth where no transform tree is coded
+    uint8_t coded;   // bits 0 to 2: cbf_luma, cbf_cb, cbf_cr; bits 4 to 6: transform_skip_flag of each
+    uint8_t dc_only; // bits 0 to 2: only the DC coefficient of Y, Cb, Cr is not zero
+    uint8_t filter_exempt; // 1: the in-loop filters leave the block as it is (lossless, or PCM if so coded)
+    int8_t qp;             // QpY
+};
+
+// The motion of one grid unit: half a minimum coding block wide and high, in raster order inside the CTB.
+struct mv_field {
+    int16_t x[2], y[2]; // by list, in quarter luma samples
+    int16_t ref_idx[2]; // -1: list not used; both -1: not inter
+
+    bool available() const { return ref_idx[0] >= 0 || ref_idx[1] >= 0; }
+    bool operator==(const mv_field&) const = default;
+};
+
+struct sao_params {
+    uint8_t type;          // SaoTypeIdx: 0 off, 1 band offset, 2 edge offset
+    uint8_t band_position; // of type 1
+    uint8_t edge_class;    // of type 2
+    int16_t offset[5];     // SaoOffsetVal, [0] is 0
+};
+
+struct sao_ctb_params {
+    sao_params component[3];
+};
+
+// Deferred SAO deltas of one plane: four lines that walks of neighbouring CTUs hand to each other.
+// A cell is 8 bits wide for planes of 8 bits and 16 bits wide for deeper ones; cells -1 to CTB size + 11
+// exist.
+struct sao_delta_lines {
+    std::byte* line[4]; // cell 0 of each: 0 first row, 1 last column, 2 last row, 3 first column
+};
+
+// Everything kept for one CTB.
+struct ctu_data_record {
+    cu_record* units;
+    block_info* blocks;
+    mv_field* motion;
+    sao_ctb_params* sao;
+    sao_delta_lines deltas[3];
+};
+
+// Sizes and places inside a picture's side storage. A picture holds one record of `record_size` bytes for
+// each CTB, in raster order, from a 16-byte boundary on, zeroed when it is allocated.
+class ctu_storage_layout {
+public:
+    struct geometry {
+        uint8_t ctb_log2, min_cb_log2, min_tb_log2;
+        bool deep_luma, deep_chroma; // planes of more than 8 bits
+        bool sao;                    // sample_adaptive_offset_enabled_flag
+        bool operator==(const geometry&) const = default;
+    };
+
+    ctu_storage_layout() = default;
+    explicit ctu_storage_layout(const geometry& g);
+
+    size_t record_size() const { return record_size_; }
+    unsigned units() const { return units_; }   // minimum coding blocks in a CTB
+    unsigned blocks() const { return blocks_; } // minimum transform blocks in a CTB
+    unsigned motion_units() const { return 4 * units_; }
+
+    ctu_data_record record(std::byte* storage, uint32_t ctb_address) const;
+
+private:
+    unsigned units_ = 0, blocks_ = 0;
+    size_t motion_ = 0, sao_ = 0, blocks_at_ = 0; // offsets in a record; units come first
+    size_t lines_[3] = {}, line_size_[3] = {}, cell_[3] = {};
+    size_t record_size_ = 0;
+};
+
+} // namespace dec_hevc_core
