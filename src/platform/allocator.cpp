@@ -1,0 +1,16 @@
+#include "platform/allocator.hpp"
+
+allocator_pair host_allocator(get_rc_t lookup) {
+    if (!lookup) return {};
+    void* const allocate = lookup("malloc");
+    void* const release = lookup("free");
+    if (!allocate || !release) return {};
+    return {reinterpret_cast<void* (*)(std::size_t)>(allocate), reinterpret_cast<void (*)(void*)>(release)};
+}
+
+void CExtAllacator::operator delete(CExtAllacator* object, std::destroying_delete_t) noexcept {
+    const allocator_pair memory = object->memory_;
+    void* const block = dynamic_cast<void*>(object);
+    object->~CExtAllacator();
+    memory.free(block);
+}

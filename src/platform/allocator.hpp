@@ -1,0 +1,148 @@
+// Memory comes from the host: every object and buffer of the decoder keeps the malloc/free pair that it was
+// made with, and goes back to it. Running out of memory is always a std::bad_alloc.
+#pragma once
+
+#include <cassert>
+#include <cstddef>
+#include <cstdint>
+#include <cstdlib>
+#include <cstring>
+#include <limits>
+#include <memory>
+#include <new>
+#include <span>
+#include <type_traits>
+#include <utility>
+
+// The host's lookup function: the address of the service called `name`, or null.
+using get_rc_t = void* (*)(const char* name);
+
+// Two functions that belong together. Blocks are aligned as the C library's: for any fundamental type.
+struct allocator_pair {
+    void* (*malloc)(std::size_t) = std::malloc;
+    void (*free)(void*) = std::free;
+
+    void* allocate(std::size_t bytes) const {
+        // A size of 0 may answer null without being a failure.
+        if (void* block = malloc(bytes ? bytes : 1)) return block;
+        throw std::bad_alloc();
+    }
+
+    bool operator==(const allocator_pair&) const = default;
+};
+
+// The host's "malloc" and "free" when it answers both, else the C library's two: never one of each.
+allocator_pair host_allocator(get_rc_t lookup);
+
+// Base of the decoder's classes, always the first one of the list. Make objects with make_object(); `delete`
+// and std::unique_ptr end them, also through a pointer to any class between.
+class CExtAllacator {
+public:
+    explicit CExtAllacator(const allocator_pair& memory) noexcept : memory_(memory) {}
+    virtual ~CExtAllacator() = default;
+
+    CExtAllacator(const CExtAllacator&) = delete;
+    CExtAllacator& operator=(const CExtAllacator&) = delete;
+
+    const allocator_pair& memory() const noexcept { return memory_; }
+
+    static void* operator new(std::size_t size, const allocator_pair& memory) {
+        return memory.allocate(size);
+    }
+    // Called when a constructor throws.
+    static void operator delete(void* block, const allocator_pair& memory) noexcept { memory.free(block); }
+    // The pair lies in the object, so it has to be read before the destructor runs.
+    static void operator delete(CExtAllacator* object, std::destroying_delete_t) noexcept;
+
+private:
+    allocator_pair memory_;
+};
+
+// Allocates a T from `memory` and constructs it with (memory, arguments...).
+template <class T, class... Arguments>
+std::unique_ptr<T> make_object(const allocator_pair& memory, Arguments&&... arguments) {
+    static_assert(std::is_base_of_v<CExtAllacator, T>);
+    static_assert(alignof(T) <= alignof(std::max_align_t), "use aligned_buffer_c for what needs more");
+    return std::unique_ptr<T>(new (memory) T(memory, std::forward<Arguments>(arguments)...));
+}
+
+// The same pair for the standard containers: std::vector<T, host_allocator_of<T>> v(memory).
+template <class T> struct host_allocator_of {
+    using value_type = T;
+
+    host_allocator_of(const allocator_pair& pair = {}) noexcept : memory(pair) {}
+    template <class U> host_allocator_of(const host_allocator_of<U>& other) noexcept : memory(other.memory) {}
+
+    T* allocate(std::size_t count) {
+        static_assert(alignof(T) <= alignof(std::max_align_t));
+        if (count > std::numeric_limits<std::size_t>::max() / sizeof(T)) throw std::bad_array_new_length();
+        return static_cast<T*>(memory.allocate(count * sizeof(T)));
+    }
+    void deallocate(T* block, std::size_t) noexcept { memory.free(block); }
+
+    template <class U> bool operator==(const host_allocator_of<U>& other) const {
+        return memory == other.memory;
+    }
+
+    allocator_pair memory;
+};
+
+// A growable block of plain values, aligned to Alignment bytes. New room is not initialised.
+template <class T, std::size_t Alignment = 16> class aligned_buffer_c {
+    static_assert(std::is_trivially_copyable_v<T> && std::is_trivially_destructible_v<T>);
+    static_assert((Alignment & (Alignment - 1)) == 0 && Alignment >= alignof(T));
+
+public:
+    explicit aligned_buffer_c(const allocator_pair& memory = {}) noexcept : memory_(memory) {}
+    aligned_buffer_c(const allocator_pair& memory, std::size_t count) : memory_(memory) { reserve(count); }
+    ~aligned_buffer_c() { release(); }
+
+    aligned_buffer_c(aligned_buffer_c&& other) noexcept
+        : memory_(other.memory_),
+          block_(std::exchange(other.block_, nullptr)),
+          data_(std::exchange(other.data_, nullptr)),
+          capacity_(std::exchange(other.capacity_, 0)) {}
+    aligned_buffer_c& operator=(aligned_buffer_c&& other) noexcept {
+        std::swap(memory_, other.memory_);
+        std::swap(block_, other.block_);
+        std::swap(data_, other.data_);
+        std::swap(capacity_, other.capacity_);
+        return *this;
+    }
+
+    // Makes room for `count` values and keeps those that were there. On std::bad_alloc nothing has changed.
+    void reserve(std::size_t count) {
+        if (count <= capacity_) return;
+        if (count > (std::numeric_limits<std::size_t>::max() - Alignment) / sizeof(T)) throw std::bad_alloc();
+        void* block = memory_.allocate(count * sizeof(T) + Alignment - 1);
+        const auto address = reinterpret_cast<std::uintptr_t>(block);
+        T* data = reinterpret_cast<T*>((address + Alignment - 1) & ~std::uintptr_t{Alignment - 1});
+        if (capacity_) std::memcpy(data, data_, capacity_ * sizeof(T));
+        release();
+        block_ = block;
+        data_ = data;
+        capacity_ = count;
+    }
+
+    void release() noexcept {
+        if (block_) memory_.free(block_);
+        block_ = nullptr;
+        data_ = nullptr;
+        capacity_ = 0;
+    }
+
+    T* data() noexcept { return data_; }
+    const T* data() const noexcept { return data_; }
+    std::size_t capacity() const noexcept { return capacity_; }
+    std::span<T> span() noexcept { return {data_, capacity_}; }
+    std::span<const T> span() const noexcept { return {data_, capacity_}; }
+
+    T& operator[](std::size_t index) noexcept { return assert(index < capacity_), data_[index]; }
+    const T& operator[](std::size_t index) const noexcept { return assert(index < capacity_), data_[index]; }
+
+private:
+    allocator_pair memory_;
+    void* block_ = nullptr;
+    T* data_ = nullptr;
+    std::size_t capacity_ = 0;
+};
