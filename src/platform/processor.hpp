@@ -1,0 +1,44 @@
+// What the processor can do and how many of them there are. Read once per process.
+#pragma once
+
+#include <cstdint>
+
+// Bits of the processor feature word that choose kernels. SSE2 and SSSE3 kernels go by their own bit, the
+// SSE4 kernels (built for SSE4.1) by the bit of SSE4.2.
+enum cpu_feature : std::uint32_t {
+    cpu_mmx = 0x20,
+    cpu_3dnow = 0x80,
+    cpu_mmx_extensions = 0x200, // with SSE, or alone on AMD processors
+    cpu_sse2 = 0x2000,
+    cpu_sse3 = 0x8000,
+    cpu_sse = 0x10000,
+    cpu_ssse3 = 0x20000,
+    cpu_sse42 = 0x40000,
+    cpu_sse41 = 0x80000,
+    cpu_lzcnt = 0x100000,
+    cpu_avx = 0x400000, // AVX with FMA, and the operating system saves the YMM registers
+};
+
+std::uint32_t cpu_feature_mask();
+inline std::uint32_t cpu_feature_enabled(std::uint32_t bits) { return cpu_feature_mask() & bits; }
+
+// AVX2 kernels have no bit in the feature word. Includes all that cpu_avx asks for.
+bool cpu_avx2_usable();
+
+// The pixel-format converter's own feature word; its bits differ from those above.
+std::uint32_t cpu_detect_features();
+
+// The number of processors that this process may use, at least 1.
+std::uint32_t cpu_count();
+
+// The same words from any source of CPUID and XGETBV answers.
+struct processor_id {
+    struct registers {
+        std::uint32_t eax, ebx, ecx, edx;
+    };
+    registers (*cpuid)(std::uint32_t leaf, std::uint32_t subleaf);
+    std::uint64_t (*enabled_states)(); // XCR0; asked only when CPUID says that XGETBV exists
+};
+std::uint32_t read_feature_mask(const processor_id& id);
+std::uint32_t read_converter_features(const processor_id& id);
+bool read_avx2_usable(const processor_id& id);

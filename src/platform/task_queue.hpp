@@ -1,0 +1,63 @@
+// The tasks that wait for a worker of the thread pool, in the order of their submission.
+#pragma once
+
+#include "platform/allocator.hpp"
+#include "platform/event.hpp"
+
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <mutex>
+#include <vector>
+
+struct pool_task_t {
+    void (*function)(void* argument) = nullptr;
+    void* argument = nullptr;
+    // Set each time the task has run to its end.
+    event_t* done = nullptr;
+    // A worker prefers the tag of its last task, when its queue matches tags. 0: none.
+    std::uint64_t tag = 0;
+    // While it is 0 after the function has returned, the task is only suspended: it is queued again and will
+    // be called again, maybe by another worker.
+    std::atomic<std::uint32_t>* guard = nullptr;
+    // Called with the argument after `done` has been set: the place to release what waits for this task. The
+    // owner of the argument keeps it alive until then.
+    void (*completed)(void* argument) = nullptr;
+    // Never run on the submitting thread of a pool with workers; a full queue grows instead. Guarded tasks
+    // never are.
+    bool always_queued = false;
+
+    bool needs_queue() const noexcept { return guard || always_queued; }
+};
+
+class TaskQueue final : public CExtAllacator {
+public:
+    // The capacity is a power of two; one place of it stays free.
+    TaskQueue(const allocator_pair& memory, std::uint32_t capacity, bool match_tags);
+
+    // False when the queue is full and the task may as well run where it is.
+    bool push(const pool_task_t& task);
+
+    // Waits for the next task of a worker; false once the queue is closed. `task` comes in as the one that
+    // the worker has just run (at first: an empty one) and goes back into the queue when it is suspended.
+    // That never fails: the place of a running guarded task stays reserved.
+    bool next(pool_task_t& task, bool suspended);
+
+    // Sends all workers home. Tasks that still wait are never run.
+    void close();
+
+private:
+    pool_task_t& at(std::uint32_t position) { return ring_[(head_ + position) & (ring_.size() - 1)]; }
+    void grow();
+    pool_task_t take(std::uint64_t preferred_tag);
+
+    std::mutex mutex_;
+    std::condition_variable filled_;
+    std::vector<pool_task_t, host_allocator_of<pool_task_t>> ring_;
+    std::uint32_t head_ = 0;
+    std::uint32_t size_ = 0;
+    std::uint32_t reserved_ = 0; // guarded tasks that are running
+    std::uint32_t idle_ = 0;     // workers that wait
+    const bool match_tags_;
+    bool closed_ = false;
+};

@@ -1,0 +1,36 @@
+// A fixed set of worker threads that run small tasks.
+#pragma once
+
+#include "platform/task_queue.hpp"
+
+#include <cstdint>
+#include <memory>
+#include <thread>
+#include <vector>
+
+class SharedThreadPool final : public CExtAllacator {
+public:
+    // A worker count of 0 or -1 means the default count, -2 means none. A pool that cannot get its queue or
+    // all of its threads is complete all the same: it has no workers.
+    SharedThreadPool(const allocator_pair& memory, bool match_tags, int worker_count,
+                     std::uint32_t queue_capacity, int default_worker_count);
+
+    // Waits for the tasks that are running; those still queued are dropped and their events stay as they are.
+    ~SharedThreadPool() override;
+
+    // Queues a copy of the task and never waits for it. The task runs to its end right here when there are no
+    // workers, or when the queue is full and the task does not insist on it. Throws std::bad_alloc when the
+    // queue cannot grow.
+    void submit(const pool_task_t& task);
+
+    std::uint32_t worker_count() const noexcept { return static_cast<std::uint32_t>(workers_.size()); }
+    bool failed() const noexcept { return failed_; }
+
+private:
+    void worker_loop();
+    void stop() noexcept;
+
+    std::unique_ptr<TaskQueue> queue_;
+    std::vector<std::thread, host_allocator_of<std::thread>> workers_;
+    bool failed_ = false;
+};
