@@ -5,15 +5,19 @@
 // Kernels that turn the coefficient levels of one N x N transform block, N = 4 to 32, into samples.
 //
 // levels: N x N values in raster order, row after row without a gap, 0 where nothing was coded.
-// block: the scaled coefficients between two kernels, rows `residual_block_stride` values apart, of which the
-// top left N x N are used. dst: the block's top left sample, which holds the
-// prediction and gets the reconstruction, clipped to 0 to 2^BitDepth - 1. Samples are uint8_t at 8 bits and
-// uint16_t above; stride is the distance of two rows in samples.
+//
+// block: the scaled coefficients between two kernels, in rows residual_block_stride values apart, of which
+// the top left N x N are used.
+//
+// dst: the block's top left sample, which holds the prediction and gets the reconstruction, clipped to 0 to
+// 2^BitDepth - 1. Samples are uint8_t at 8 bits and uint16_t above; stride is the distance of two rows in
+// samples.
 namespace dec_hevc_core {
 
 inline constexpr size_t residual_block_stride = 64;
 
 enum transform_kind : uint8_t { dct_4x4, dst_4x4, dct_8x8, dct_16x16, dct_32x32, transform_kinds };
+constexpr int transform_size(int kind) { return kind <= dst_4x4 ? 4 : 2 << kind; }
 
 // scale 40 to 72, left 0 to 14 and right 1 to 14 form (level * factor * scale << left) >> right, rounded and
 // saturated to 16 bits. factors: 4x4 (N = 4) or 8x8 values in raster order; dc_factor replaces the first for
