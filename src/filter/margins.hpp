@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+namespace hevc::decoder::Filter {
+
+// One plane of a picture with the margins around it. Sizes and strides count samples of 1 byte, or of 2 bytes
+// when the plane is deeper than 8 bits.
+struct picture_plane {
+    std::byte* origin; // sample (0, 0)
+    ptrdiff_t stride;
+    int width, height;
+    int margin_x, margin_y;
+    int depth; // bit depth
+
+    size_t sample_size() const { return depth > 8 ? 2 : 1; }
+};
+
+// Samples x0 <= x < x1, y0 <= y < y1.
+struct sample_rect {
+    int x0, y0, x1, y1;
+    bool empty() const { return x0 >= x1 || y0 >= y1; }
+};
+
+// Repeats the outermost samples of the picture in the margins beside a rectangle whose samples are final, so
+// that inter prediction can read there (8.5.3.3.3.1 clamps the coordinates). Does nothing for a rectangle
+// that touches no edge of the picture. The corners belong to the rectangles that hold the corner samples.
+void pad_margins(const picture_plane& plane, const sample_rect& final_samples);
+
+} // namespace hevc::decoder::Filter

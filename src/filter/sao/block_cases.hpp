@@ -1,0 +1,85 @@
+#pragma once
+
+#include "filter/sao/kernels.hpp"
+
+#include <array>
+
+// SAO of one 8x8 block, in place, while the walk over the picture goes on.
+//
+// The deltas of a block's last column and row must wait until the blocks behind them have compared samples.
+// Inside a walk they wait in the delta buffer; between the walks of two CTUs they wait in lines that belong
+// to the CTUs. The block's key says, side by side, where the neighbour's deltas are and who adds them.
+
+namespace hevc::decoder::Filter {
+
+// Fields of a `sao_block_key`. A turn is one walk over a CTU; the codes compare the neighbour's turn with the
+// block's.
+struct sao_sides {
+    // left, top: 0 same turn, 1 earlier turn, 2 no usable neighbour, 3 later turn
+    // right, bottom: 0 same turn, 1 later turn, 2 no usable neighbour, 4 earlier turn
+    unsigned left, top, right, bottom;
+    bool full; // corner_flags hold more than the sides can say
+
+    constexpr explicit sao_sides(unsigned key)
+        : left(key & 3), top(key >> 2 & 3), right(key >> 4 & 7), bottom(key >> 7 & 7), full(key >> 10 & 1) {}
+    constexpr sao_sides(unsigned l, unsigned t, unsigned r, unsigned b, bool f)
+        : left(l), top(t), right(r), bottom(b), full(f) {}
+    constexpr unsigned key() const {
+        return left | top << 2 | right << 4 | bottom << 7 | unsigned{full} << 10;
+    }
+};
+inline constexpr unsigned sao_block_keys = 2048;
+
+// Read in full cases only.
+enum sao_corner_flags : unsigned {
+    no_up_left = 1 << 0, // these neighbours may not be read
+    no_down_right = 1 << 1,
+    no_up_right = 1 << 3,
+    no_down_left = 1 << 4,
+    no_left = 1 << 5,
+    no_up = 1 << 6,
+    no_right = 1 << 7,
+    no_down = 1 << 8,
+    deferred_corner = 1 << 2, // the block's corner at sample (8, 8) of its CTB goes through the corner record
+    settled_corner = 1 << 9,  // this block is the last of the four there and adds the record
+    exempt_quarter = 1 << 10, // << k: 4x4 quarter k (raster order) keeps its samples
+};
+
+// Lines of deferred deltas. Those of rows start with the cell of column -8 of the CTB, those of columns with
+// row -8.
+enum sao_line : uint8_t {
+    above_pending,      // last row of the CTU above
+    left_pending,       // last column of the CTU to the left
+    above_left_pending, // last row of the CTB that holds the block; cells CTB size + 8 to + 11 are the corner
+                        // record
+    top_handover,       // first rows that wait for a later turn above
+    left_handover,      // first columns that wait for a later turn on the left
+    right_out,          // this turn's last column
+    bottom_out,         // this turn's last row
+    sao_line_count
+};
+
+template <class Sample> struct sao_block_context {
+    sao_area<Sample> area; // from the block's first sample on
+    const sao_params* params;
+    std::array<sao_delta<Sample>*, sao_line_count> lines;
+    int x, y;          // of the block, relative to the CTB whose walk it is; -8 in the first column and row
+    int width, height; // 8, or 4 at a picture edge that cuts a chroma block
+    int ctb_size;      // of the plane
+    int depth;         // bit depth
+    unsigned corner_flags;
+};
+
+// A key that nothing produces has no case and does nothing.
+void sao_block_dispatch_8(unsigned sao_block_key, const sao_block_context<uint8_t>& block);
+void sao_block_dispatch_16(unsigned sao_block_key, const sao_block_context<uint16_t>& block);
+
+template <class Sample>
+void sao_block_dispatch(unsigned sao_block_key, const sao_block_context<Sample>& block) {
+    if constexpr (sizeof(Sample) == 1)
+        sao_block_dispatch_8(sao_block_key, block);
+    else
+        sao_block_dispatch_16(sao_block_key, block);
+}
+
+} // namespace hevc::decoder::Filter

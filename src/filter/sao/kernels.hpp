@@ -1,0 +1,66 @@
+#pragma once
+
+#include "core/ctu_records.hpp"
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <type_traits>
+
+// The sample work of SAO for one rectangle of a plane.
+//
+// SAO runs in place, yet edge offset must compare samples as they were before it. So a kernel never adds a
+// sample's own offset: it writes it as a delta, and the delta is added when nothing will read the old sample
+// any more.
+
+namespace hevc::decoder::Filter {
+
+using dec_hevc_core::sao_params;
+
+// Deltas of 13- and 14-bit planes do not fit a signed byte.
+template <class Sample> using sao_delta = std::conditional_t<sizeof(Sample) == 1, int8_t, int16_t>;
+
+// A rectangle of a plane and of its delta buffer. Strides count samples and cells.
+template <class Sample> struct sao_area {
+    Sample* samples;
+    ptrdiff_t stride;
+    sao_delta<Sample>* deltas;
+    ptrdiff_t delta_stride;
+
+    sao_area at(int column, int row) const {
+        return {samples + row * stride + column, stride, deltas + row * delta_stride + column, delta_stride};
+    }
+};
+
+// Writes the deltas of width x height samples. The `fused` kinds also add, before a sample's delta is
+// written, the delta that waits one row up and one column left: row and column -1 of both buffers take part.
+template <class Sample>
+using sao_kernel = void (*)(const sao_area<Sample>& area, const sao_params& params, int width, int height);
+
+enum sao_kernel_kind : uint8_t { sao_plain, sao_fused, sao_plain_8_wide, sao_fused_8_wide };
+
+// [SaoTypeIdx - 1][bit depth - 8][sao_kernel_kind]; 8-bit samples have one depth.
+template <class Sample>
+using sao_kernel_table =
+    std::array<std::array<std::array<sao_kernel<Sample>, 4>, sizeof(Sample) == 1 ? 1 : 7>, 2>;
+
+extern sao_kernel_table<uint8_t> sao_kernels_8;
+extern sao_kernel_table<uint16_t> sao_kernels_16; // depth 8 has no entries
+
+template <class Sample> sao_kernel_table<Sample>& sao_kernels() {
+    if constexpr (sizeof(Sample) == 1)
+        return sao_kernels_8;
+    else
+        return sao_kernels_16;
+}
+
+// What edge offset of each class compares a sample with: the neighbours at (-x, -y) and (x, y) (Table 8-13).
+struct sao_direction {
+    int8_t x, y;
+};
+inline constexpr std::array<sao_direction, 4> sao_directions{{{1, 0}, {0, 1}, {1, 1}, {-1, 1}}};
+
+// edgeIdx by 2 + sign(sample - a) + sign(sample - b)
+inline constexpr std::array<uint8_t, 5> sao_edge_index{1, 2, 0, 3, 4};
+
+} // namespace hevc::decoder::Filter
