@@ -69,6 +69,9 @@ std::unique_ptr<T> make_object(const allocator_pair& memory, Arguments&&... argu
 // The same pair for the standard containers: std::vector<T, host_allocator_of<T>> v(memory).
 template <class T> struct host_allocator_of {
     using value_type = T;
+    // A block stays with its pair when containers change hands.
+    using propagate_on_container_move_assignment = std::true_type;
+    using propagate_on_container_swap = std::true_type;
 
     host_allocator_of(const allocator_pair& pair = {}) noexcept : memory(pair) {}
     template <class U> host_allocator_of(const host_allocator_of<U>& other) noexcept : memory(other.memory) {}

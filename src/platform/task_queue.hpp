@@ -22,7 +22,7 @@ struct pool_task_t {
     std::atomic<std::uint32_t>* guard = nullptr;
     // Called with the argument after `done` has been set: the place to release what waits for this task. The
     // owner of the argument keeps it alive until then.
-    void (*completed)(void* argument) = nullptr;
+    void (*completed)(void* argument) noexcept = nullptr;
     // Never run on the submitting thread of a pool with workers; a full queue grows instead. Guarded tasks
     // never are.
     bool always_queued = false;

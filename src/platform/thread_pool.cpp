@@ -1,0 +1,57 @@
+#include "platform/thread_pool.hpp"
+
+#include <exception>
+
+namespace {
+
+// Runs a task once; false when it is only suspended.
+bool run(const pool_task_t& task) noexcept {
+    bool ended = true;
+    try {
+        task.function(task.argument);
+        ended = !task.guard || task.guard->load(std::memory_order_acquire) != 0;
+    } catch (...) {
+        // Nobody is below to catch it, and the task cannot be resumed: it is over.
+    }
+    if (!ended) return false;
+    if (task.done) task.done->set();
+    if (task.completed) task.completed(task.argument);
+    return true;
+}
+
+} // namespace
+
+SharedThreadPool::SharedThreadPool(const allocator_pair& memory, bool match_tags, int worker_count,
+                                   std::uint32_t queue_capacity, int default_worker_count)
+    : CExtAllacator(memory), workers_(memory) {
+    const int count = worker_count == 0 || worker_count == -1 ? default_worker_count : worker_count;
+    if (count <= 0) return;
+    try {
+        queue_ = make_object<TaskQueue>(memory, queue_capacity, match_tags);
+        workers_.reserve(static_cast<std::size_t>(count));
+        for (int i = 0; i < count; ++i) workers_.emplace_back(&SharedThreadPool::worker_loop, this);
+    } catch (const std::exception&) {
+        stop();
+        failed_ = true;
+    }
+}
+
+SharedThreadPool::~SharedThreadPool() { stop(); }
+
+void SharedThreadPool::stop() noexcept {
+    if (queue_) queue_->close();
+    for (std::thread& worker : workers_) worker.join();
+    workers_.clear();
+}
+
+void SharedThreadPool::submit(const pool_task_t& task) {
+    if (!workers_.empty() && queue_->push(task)) return;
+    while (!run(task)) {
+    }
+}
+
+void SharedThreadPool::worker_loop() {
+    pool_task_t task;
+    bool suspended = false;
+    while (queue_->next(task, suspended)) suspended = !run(task);
+}
