@@ -188,20 +188,20 @@ void set_current_coroutine(void* coroutine) noexcept {
     if (keys.exist) pthread_setspecific(keys.coroutine, coroutine);
 }
 
-bool recovery_detail::run(work_fn function, void* work) {
+bool recovery_detail::run(void (*function)(void*), void* argument) {
     recovery_point point;
     if (sigsetjmp(point.record.context, 0)) return false;
     try {
-        function(work);
+        function(argument);
         return true;
     } catch (const bitstream_error&) {
         return false;
     }
 }
 
-bool recovery_detail::run_noexcept(work_fn function, void* work) noexcept {
+bool recovery_detail::run_noexcept(void (*function)(void*), void* argument) noexcept {
     try {
-        return run(function, work);
+        return run(function, argument);
     } catch (...) {
         return false;
     }

@@ -7,8 +7,6 @@
 
 #include <csetjmp>
 #include <cstdint>
-#include <memory>
-#include <type_traits>
 
 // Runs work() under a recovery point of this thread. False when the data was malformed or the work faulted;
 // every other exception passes through. Whatever waits or calls the host on failure runs after this has
@@ -46,22 +44,16 @@ struct jump_buffer_record {
 [[gnu::noinline]] void set_current_coroutine(void* coroutine) noexcept;
 
 namespace recovery_detail {
-using work_fn = void (*)(void* work);
-bool run(work_fn function, void* work);
-bool run_noexcept(work_fn function, void* work) noexcept;
-
-template <class Work> void call(void* work) { (*static_cast<Work*>(work))(); }
-template <class Work> void* address(Work& work) {
-    return const_cast<void*>(static_cast<const void*>(std::addressof(work)));
-}
+bool run(void (*function)(void*), void* argument);
+bool run_noexcept(void (*function)(void*), void* argument) noexcept;
 } // namespace recovery_detail
 
 template <class Work> bool run_guarded(Work&& work) {
-    return recovery_detail::run(recovery_detail::call<std::remove_reference_t<Work>>,
-                                recovery_detail::address(work));
+    auto call = [&work] { work(); };
+    return recovery_detail::run([](void* c) { (*static_cast<decltype(call)*>(c))(); }, &call);
 }
 
 template <class Work> bool run_guarded_noexcept(Work&& work) noexcept {
-    return recovery_detail::run_noexcept(recovery_detail::call<std::remove_reference_t<Work>>,
-                                         recovery_detail::address(work));
+    auto call = [&work] { work(); };
+    return recovery_detail::run_noexcept([](void* c) { (*static_cast<decltype(call)*>(c))(); }, &call);
 }
