@@ -39,4 +39,13 @@ template <class Table, class Pick, class... Index> consteval Table make_table(Pi
     (std::make_index_sequence<std::tuple_size_v<Table>>{});
 }
 
+// Puts the kernels of `faster` into the table and leaves the slots that it has none for.
+template <class Table> void overlay(Table& table, const Table& faster) {
+    if constexpr (std::is_pointer_v<Table>) {
+        if (faster) table = faster;
+    } else {
+        for (size_t i = 0; i < table.size(); i++) overlay(table[i], faster[i]);
+    }
+}
+
 } // namespace dec_hevc_core
