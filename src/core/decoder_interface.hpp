@@ -1,0 +1,146 @@
+// What the decoder core and the library around it know of each other.
+#pragma once
+
+#include "platform/allocator.hpp"
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+
+struct nal_header_t;
+struct vps_t;
+struct sps_t;
+struct pps_t;
+struct slice_header_t;
+struct picture_frame_info;
+
+class SharedThreadPool;
+
+namespace dec_hevc_core {
+
+struct sei_message_record;
+struct sei_message_list;
+
+// User data as it travels with a picture. The bytes belong to the picture and stay until its last release.
+struct user_data_record {
+    const uint8_t* data;
+    uint32_t size;
+    uint32_t position; // in the stream, when the host queued them (its low 32 bits)
+};
+
+// A decoded picture, shared by reference counting: whoever calls add_ref() or receives a picture by
+// on_picture_output() owes one release().
+class i_picture : public CExtAllacator {
+public:
+    using CExtAllacator::CExtAllacator;
+
+    // Both return the new count. At 0 the picture goes back to the decoder's pool.
+    virtual uint32_t add_ref() = 0;
+    virtual uint32_t release() = 0;
+
+    // The user data of the two rings; false when there is none. Each can be taken once.
+    virtual bool take_user_data(user_data_record& out) = 0;
+    virtual bool take_user_data2(user_data_record& out) = 0;
+
+    virtual bool get_frame_info(const picture_frame_info*& out) = 0;
+    // False when the picture came without SEI messages.
+    virtual bool get_sei_messages(sei_message_list& out) = 0;
+};
+
+enum class decoder_error_code : uint32_t {
+    ctu_data = 0, // a picture's coding-tree data is damaged
+    out_of_memory = 1,
+    picture_setup = 2, // a picture cannot be prepared for its first slice
+    slice_refused = 3, // a slice header is damaged or belongs to no picture
+};
+
+// The decoder's reports. Non-zero results make decode() return after the unit in hand.
+// on_picture, on_picture_decoded and on_error may come from worker threads, the others never do.
+class i_dec_callbacks {
+public:
+    virtual uint8_t on_sps(const sps_t& sps) = 0;
+    virtual uint8_t on_pps(const pps_t& pps) = 0;
+    virtual uint8_t on_vps(const vps_t& vps) = 0;
+    virtual uint8_t on_sei(const sei_message_record& message) = 0;
+    virtual uint8_t on_slice_header(const slice_header_t& header) = 0;
+    virtual uint8_t on_picture(i_picture& picture) = 0;
+    virtual uint8_t on_picture_decoded(i_picture& picture) = 0;
+    virtual uint8_t on_picture_output(i_picture& picture) = 0; // hands over one reference
+    virtual uint8_t on_nalu(const nal_header_t& header) = 0;
+    virtual uint8_t on_error(decoder_error_code code) = 0;
+
+protected:
+    ~i_dec_callbacks() = default;
+};
+
+// The host's services.
+class i_ext_func {
+public:
+    virtual get_rc_t get_resource_lookup() = 0;
+    virtual void* get_resource(const char* name) = 0;
+
+protected:
+    ~i_ext_func() = default;
+};
+
+// Owned by the caller and read live: a change takes effect at the next picture that looks.
+struct dec_settings_t {
+    uint16_t thread_count = 0;    // 0: as many as there are processors
+    int32_t threading_mode = -1;  // 0 one thread, 2 regions of one picture in parallel, else several pictures
+    uint32_t mode_word = 0;       // kept for the host
+    uint8_t output_by_poc = 0;    // 1: smallest POC first within the reorder window, 0: decoding order
+    uint8_t pipeline_variant = 0; // not 0: pictures are taken and left undecoded
+};
+
+// Options of i_dec_hevc::set_option and what their value points to.
+enum class decoder_option : int32_t {
+    started = 7,          // uint32_t; while 0, every picture is skipped
+    add_user_data = 8,    // user_data_item; refused when 31 items wait
+    add_user_data2 = 27,  // the same for the second ring
+    skip_mode = 28,       // uint32_t, a picture_skip_mode
+    temporal_layers = 29, // uint32_t, 1 to 7; units of higher layers are dropped
+};
+
+enum picture_skip_mode : uint8_t {
+    skip_nothing = 0,
+    skip_unreferenced_b = 1,
+    skip_all_but_intra = 2,
+    skip_everything = 3,
+    skip_unreferenced = 4,
+};
+
+struct user_data_item {
+    const uint8_t* data;
+    uint32_t size; // at most 256
+};
+
+class i_dec_hevc : public CExtAllacator {
+public:
+    using CExtAllacator::CExtAllacator;
+
+    // Needed before slices are decoded, and again after reset(). False without callbacks.
+    virtual bool start(const dec_settings_t& settings) = 0;
+    // Forgets the stream: pictures, parameter sets and the pipeline. Pictures that the host holds must have
+    // been released.
+    virtual void reset() = 0;
+    // discard: drops everything on its way, as for a seek. Else hands out the next waiting picture, if any.
+    virtual void flush(bool discard) = 0;
+    // Takes bytes of the stream and returns how many: all, or up to the end of a unit whose report asked to
+    // stop. Null data or a size of 0 ends the stream; the result is then 1 when there is more to do. Sets bit
+    // 1 of the status word on damaged or refused data.
+    virtual uint32_t decode(const uint8_t* data, size_t size, uint32_t& status) = 0;
+    virtual bool set_option(decoder_option option, const void* value) = 0;
+    // False, null and 0 when there is no pool.
+    virtual bool get_thread_pool(SharedThreadPool*& pool, uint32_t& thread_count) = 0;
+};
+
+struct decoder_creation_record {
+    i_ext_func* services = nullptr;
+    i_dec_callbacks* callbacks = nullptr;
+    SharedThreadPool* shared_pool = nullptr;
+};
+
+// Null without services. Throws std::bad_alloc. reset() the decoder before it is destroyed.
+std::unique_ptr<i_dec_hevc> create_decoder(const decoder_creation_record& record);
+
+} // namespace dec_hevc_core

@@ -1,0 +1,35 @@
+// The parameter sets of a picture, and the little that the picture buffer and the pipeline need of its first
+// slice. A value: it borrows what it points to.
+#pragma once
+
+#include <cstdint>
+
+struct vps_t;
+struct sps_t;
+struct pps_t;
+struct slice_header_t;
+struct st_ref_pic_set_t;
+
+namespace dec_hevc_core {
+
+class decoder_c;
+class picture_c;
+
+struct param_set_refs {
+    decoder_c* decoder = nullptr;
+    const pps_t* pps = nullptr;
+    const sps_t* sps = nullptr;
+    const vps_t* vps = nullptr;
+    const st_ref_pic_set_t* reference_set =
+        nullptr;                  // short- and long-term pictures; null drops all references
+    picture_c* picture = nullptr; // that they belong to
+    int32_t poc = -1;
+    uint32_t decode_number = 0;
+    uint8_t nal_unit_type = 0;
+    uint8_t slice_type = 0; // of the first slice: 0 B, 1 P, 2 I
+
+    // Without all three sets the record describes no picture: the stream has ended.
+    bool complete() const { return pps && sps && vps; }
+};
+
+} // namespace dec_hevc_core

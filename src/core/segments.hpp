@@ -1,0 +1,48 @@
+// The slice segments of a picture and the CTBs that they cover.
+#pragma once
+
+#include "core/segment.hpp"
+#include "core/tiles.hpp"
+
+#include <cstdint>
+#include <memory>
+#include <span>
+
+namespace dec_hevc_core {
+
+class Segments {
+public:
+    static constexpr uint32_t max_count = 600; // Table A.6
+
+    Segments(const allocator_pair& memory, picture_c& picture);
+
+    // In the order of arrival. False for a segment that belongs to another picture, comes out of order, has
+    // no data or is one too many.
+    bool add_segment(const slice_header_t& header, std::span<const uint8_t> data);
+
+    // Builds the maps below, once all segments are there.
+    void prepare(const Tiles& tiles);
+
+    // Keeps the reference pictures of all segments while this picture is decoded.
+    void hold_references();
+    void release_references();
+
+    // Forgets the segments; their memory stays for the next picture.
+    void reset();
+
+    uint32_t count() const { return count_; }
+    Segment& operator[](uint32_t index) const { return *segments_[index]; }
+
+    Breakdown by_segment;
+    Breakdown by_slice; // a slice: an independent segment and the dependent ones after it
+    host_vector<uint16_t> slice_of_segment;
+    host_vector<uint16_t> first_segment_of_slice; // and the number of segments as its last entry
+
+private:
+    picture_c& picture_;
+    host_vector<std::unique_ptr<Segment>> segments_;
+    uint32_t count_ = 0;
+    bool holding_ = false;
+};
+
+} // namespace dec_hevc_core
