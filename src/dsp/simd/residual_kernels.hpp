@@ -1,0 +1,280 @@
+#pragma once
+
+#include "dsp/residual/residual_tables.hpp"
+#include "dsp/residual/transform_matrix.hpp"
+#include "dsp/simd/lanes.hpp"
+
+namespace dec_hevc_core::SIMD_SET {
+
+SIMD_INLINE __m128i either(__m128i a, __m128i b) { return _mm_or_si128(a, b); }
+SIMD_INLINE __m128i subtract32(__m128i a, __m128i b) { return _mm_sub_epi32(a, b); }
+SIMD_INLINE __m128i shift_left32(__m128i a, __m128i n) { return _mm_sll_epi32(a, n); }
+#ifdef __AVX2__
+SIMD_INLINE __m256i either(__m256i a, __m256i b) { return _mm256_or_si256(a, b); }
+SIMD_INLINE __m256i subtract32(__m256i a, __m256i b) { return _mm256_sub_epi32(a, b); }
+SIMD_INLINE __m256i shift_left32(__m256i a, __m128i n) { return _mm256_sll_epi32(a, n); }
+#endif
+
+// ---- Scaling of levels
+
+// The two shifts are one, right by -net or left by net, which is exact in 32 bits: only levels that fit 16
+// bits after the multiplication matter once the shift goes left.
+struct scaling_shift {
+    int net, offset;
+    __m128i count;
+
+    SIMD_INLINE scaling_shift(int left, int right)
+        : net(left - right),
+          offset(net < 0 ? 1 << (-net - 1) : 0),
+          count(_mm_cvtsi32_si128(net < 0 ? -net : net)) {}
+};
+
+// factors: pairs of factor and offset, for the low and the high half of the levels
+template <int Columns>
+SIMD_INLINE lanes<Columns> scale(lanes<Columns> levels, lanes<Columns> low_factors,
+                                 lanes<Columns> high_factors, const scaling_shift& shift) {
+    const auto one = all<Columns>(1);
+    const auto a = multiply_pairs(interleave_low(levels, one), low_factors),
+               b = multiply_pairs(interleave_high(levels, one), high_factors);
+    if (shift.net < 0) return pack(shift_right32(a, shift.count), shift_right32(b, shift.count));
+    const auto saturated = pack(a, b);
+    return pack(shift_left32(shift_right32(interleave_low(saturated, saturated), 16), shift.count),
+                shift_left32(shift_right32(interleave_high(saturated, saturated), 16), shift.count));
+}
+
+template <int N, bool Lists>
+void dequantise(const int16_t* levels, int16_t* block, int level_scale, int left, int right,
+                uint8_t dc_factor, const uint8_t* factors) {
+    const scaling_shift shift(left, right);
+    if constexpr (!Lists) {
+        constexpr int width = N < widest ? 8 : widest;
+        const auto pair = all32<width>(level_scale | shift.offset << 16);
+        for (int i = 0; i < N * N; i += width) {
+            const auto v = scale<width>(load<width>(levels + i), pair, pair, shift);
+            if constexpr (N == 4) {
+                store_bytes<8>(block + i / N * residual_block_stride, v);
+                store_bytes<8>(block + (i / N + 1) * residual_block_stride, _mm_unpackhi_epi64(v, v));
+            } else {
+                store<width>(block + i / N * residual_block_stride + i % N, v);
+            }
+        }
+    } else {
+        // 255 * 72 still fits a signed lane
+        const __m128i scale_all = all<8>(level_scale), offset = all<8>(shift.offset);
+        auto one_row = [&](int y, int x, __m128i f) SIMD_INLINE_LAMBDA {
+            return scale<8>(load<8>(levels + y * N + x), interleave_low(f, offset),
+                            interleave_high(f, offset), shift);
+        };
+        if constexpr (N == 4) {
+            for (int y = 0; y < 4; y += 2) {
+                const __m128i v = one_row(y, 0, _mm_mullo_epi16(load<8>(factors + 4 * y), scale_all));
+                store_bytes<8>(block + y * residual_block_stride, v);
+                store_bytes<8>(block + (y + 1) * residual_block_stride, _mm_unpackhi_epi64(v, v));
+            }
+        } else {
+            for (int y = 0; y < N; y++) {
+                __m128i f[N / 8] = {_mm_mullo_epi16(load<8>(factors + y / (N / 8) * 8), scale_all)};
+                if constexpr (N == 32) f[2] = interleave_high(f[0], f[0]), f[0] = interleave_low(f[0], f[0]);
+                if constexpr (N >= 16)
+                    for (int i = 0; i < N / 8; i += 2)
+                        f[i + 1] = interleave_high(f[i], f[i]), f[i] = interleave_low(f[i], f[i]);
+                if (N >= 16 && y == 0) f[0] = _mm_insert_epi16(f[0], dc_factor * level_scale, 0);
+                for (int x = 0; x < N; x += 8)
+                    store<8>(block + y * residual_block_stride + x, one_row(y, x, f[x / 8]));
+            }
+        }
+    }
+}
+
+// ---- Inverse transforms
+//
+// Both stages are products with the transform matrix, formed from pairs of frequencies. In a DCT the second
+// half of the samples mirrors the first: even frequencies repeat there, odd ones change their sign.
+
+constexpr int32_t pair_of(int first, int second) { return uint16_t(first) | second * 65536; }
+
+// [k][odd][n]: coefficients (4k + odd, n) and (4k + odd + 2, n)
+template <int N> struct dct_pairs {
+    alignas(32) int32_t at[N / 4][2][N / 2];
+
+    consteval dct_pairs() : at{} {
+        for (int k = 0; k < N; k += k % 4 == 1 ? 3 : 1)
+            for (int n = 0; n < N / 2; n++)
+                at[k / 4][k % 4][n] = pair_of(dct_coefficient<N>(k, n), dct_coefficient<N>(k + 2, n));
+    }
+};
+template <int N> inline constexpr dct_pairs<N> dct;
+
+// [k][n]: coefficients (2k, n) and (2k + 1, n)
+template <bool Dst> struct pairs_4x4 {
+    alignas(16) int32_t at[2][4];
+
+    consteval pairs_4x4() : at{} {
+        for (int k = 0; k < 4; k += 2)
+            for (int n = 0; n < 4; n++)
+                at[k / 2][n] = Dst ? pair_of(dst_matrix[k][n], dst_matrix[k + 1][n])
+                                   : pair_of(dct_coefficient<4>(k, n), dct_coefficient<4>(k + 1, n));
+    }
+};
+template <bool Dst> inline constexpr pairs_4x4<Dst> matrix_4x4;
+
+// Lanes 0 2 1 3 of each four, so that the pairs of dct_pairs lie side by side.
+SIMD_INLINE __m128i pair_up(__m128i v) { return _mm_shufflehi_epi16(_mm_shufflelo_epi16(v, 0xD8), 0xD8); }
+SIMD_INLINE __m128i reverse32(__m128i v) { return _mm_shuffle_epi32(v, 0x1B); }
+SIMD_INLINE __m128i pack_in_order(__m128i a, __m128i b) { return pack(a, b); }
+// two bits for each 16-bit lane that is not 0
+SIMD_INLINE unsigned used_lanes(__m128i v) {
+    return 0xFFFF ^ unsigned(_mm_movemask_epi8(_mm_cmpeq_epi16(v, _mm_setzero_si128())));
+}
+#ifdef __AVX2__
+SIMD_INLINE __m256i pair_up(__m256i v) {
+    return _mm256_shufflehi_epi16(_mm256_shufflelo_epi16(v, 0xD8), 0xD8);
+}
+SIMD_INLINE __m256i reverse32(__m256i v) {
+    return _mm256_permute4x64_epi64(_mm256_shuffle_epi32(v, 0x1B), 0x4E);
+}
+SIMD_INLINE __m256i pack_in_order(__m256i a, __m256i b) { return _mm256_permute4x64_epi64(pack(a, b), 0xD8); }
+SIMD_INLINE unsigned used_lanes(__m256i v) {
+    return ~unsigned(_mm256_movemask_epi8(_mm256_cmpeq_epi16(v, _mm256_setzero_si256())));
+}
+#endif
+
+template <int Columns, class Sample>
+SIMD_INLINE void add_clipped(Sample* dst, lanes<Columns> residual, lanes<Columns> max) {
+    const auto sum = add_saturated(load<Columns>(dst), residual);
+    if constexpr (sizeof(Sample) == 1)
+        store<Columns>(dst, sum);
+    else
+        store<Columns>(dst, clip(sum, max));
+}
+
+// The top left corner outside of which every coefficient is 0, in multiples of 4.
+struct corner {
+    int rows = 0, columns = 0;
+};
+template <int N> SIMD_INLINE corner used_corner(const int16_t* block) {
+    corner used;
+    lanes<widest> across[N / widest] = {};
+    for (int y = 0; y < N; y += 4) {
+        lanes<widest> any = {};
+        for (int x = 0; x < N; x += widest) {
+            const int16_t* p = block + y * residual_block_stride + x;
+            const auto four = either(either(load<widest>(p), load<widest>(p + residual_block_stride)),
+                                     either(load<widest>(p + 2 * residual_block_stride),
+                                            load<widest>(p + 3 * residual_block_stride)));
+            any = either(any, four);
+            across[x / widest] = either(across[x / widest], four);
+        }
+        if (used_lanes(any)) used.rows = y + 4;
+    }
+    for (int x = 0; x < N; x += widest)
+        if (const unsigned bits = used_lanes(across[x / widest]))
+            used.columns = x + (31 - __builtin_clz(bits)) / 8 * 4 + 4;
+    return used;
+}
+
+template <int N, class Sample>
+[[gnu::noinline]] void inverse_dct_add(Sample* dst, const int16_t* block, int stride, int depth) {
+    constexpr int width = N < widest ? N : widest, wide = width / 2; // 16-bit and 32-bit lanes
+    const corner used = N == 8 ? corner{8, 8} : used_corner<N>(block);
+
+    alignas(32) int16_t middle[N][N]; // its columns in the order of pair_up
+    for (int x = 0; x < used.columns; x += width) {
+        lanes<width> lows[N / 4][2], highs[N / 4][2];
+        for (int k = 0; k < used.rows; k += 4)
+            for (int odd = 0; odd < 2; odd++) {
+                const int16_t* p = block + (k + odd) * residual_block_stride + x;
+                const auto a = pair_up(load<width>(p)),
+                           b = pair_up(load<width>(p + 2 * residual_block_stride));
+                lows[k / 4][odd] = interleave_low(a, b);
+                highs[k / 4][odd] = interleave_high(a, b);
+            }
+        for (int n = 0; n < N / 2; n++) {
+            auto even_low = all32<width>(64), even_high = even_low;
+            auto odd_low = all32<width>(0), odd_high = odd_low;
+            for (int k = 0; k < used.rows / 4; k++) {
+                const auto even = all32<width>(dct<N>.at[k][0][n]), odd = all32<width>(dct<N>.at[k][1][n]);
+                even_low = add32(even_low, multiply_pairs(lows[k][0], even));
+                even_high = add32(even_high, multiply_pairs(highs[k][0], even));
+                odd_low = add32(odd_low, multiply_pairs(lows[k][1], odd));
+                odd_high = add32(odd_high, multiply_pairs(highs[k][1], odd));
+            }
+            store<width>(&middle[n][x], pack(shift_right32(add32(even_low, odd_low), 7),
+                                             shift_right32(add32(even_high, odd_high), 7)));
+            store<width>(&middle[N - 1 - n][x], pack(shift_right32(subtract32(even_low, odd_low), 7),
+                                                     shift_right32(subtract32(even_high, odd_high), 7)));
+        }
+    }
+
+    const __m128i shift = _mm_cvtsi32_si128(20 - depth);
+    const auto offset = all32<width>(1 << (19 - depth)), max = all<width>((1 << depth) - 1);
+    constexpr int groups = N / 2 / wide;
+    for (int y = 0; y < N; y++, dst += stride) {
+        lanes<width> even[groups], odd[groups], sums[2 * groups];
+        for (int g = 0; g < groups; g++) even[g] = offset, odd[g] = all32<width>(0);
+        for (int k = 0; k < used.columns / 4; k++) {
+            const auto even_pair = all32<width>(read<int32_t>(&middle[y][4 * k])),
+                       odd_pair = all32<width>(read<int32_t>(&middle[y][4 * k + 2]));
+            const auto& pairs = dct<N>.at[k];
+            for (int g = 0; g < groups; g++) {
+                even[g] = add32(even[g], multiply_pairs(even_pair, load<width>(pairs[0] + g * wide)));
+                odd[g] = add32(odd[g], multiply_pairs(odd_pair, load<width>(pairs[1] + g * wide)));
+            }
+        }
+        for (int g = 0; g < groups; g++) {
+            sums[g] = shift_right32(add32(even[g], odd[g]), shift);
+            sums[2 * groups - 1 - g] = reverse32(shift_right32(subtract32(even[g], odd[g]), shift));
+        }
+        for (int g = 0; g < groups; g++)
+            add_clipped<width>(dst + g * width, pack_in_order(sums[2 * g], sums[2 * g + 1]), max);
+    }
+}
+
+template <bool Dst, class Sample>
+[[gnu::noinline]] void inverse_4x4_add(Sample* dst, const int16_t* block, int stride, int depth) {
+    const auto& matrix = matrix_4x4<Dst>.at;
+    auto row = [&](int y) SIMD_INLINE_LAMBDA { return load<4>(block + y * residual_block_stride); };
+    const __m128i first = interleave_low(row(0), row(1)), last = interleave_low(row(2), row(3)),
+                  offset = all32<8>(64);
+    __m128i middle[4];
+    for (int n = 0; n < 4; n++)
+        middle[n] = shift_right32(add32(add32(multiply_pairs(first, all32<8>(matrix[0][n])), offset),
+                                        multiply_pairs(last, all32<8>(matrix[1][n]))),
+                                  7);
+
+    const __m128i shift = _mm_cvtsi32_si128(20 - depth), second_offset = all32<8>(1 << (19 - depth));
+    const __m128i max = all<8>((1 << depth) - 1);
+    const __m128i low_frequencies = load_bytes<16>(matrix[0]), high_frequencies = load_bytes<16>(matrix[1]);
+    auto add_row = [&](__m128i low_pair, __m128i high_pair) SIMD_INLINE_LAMBDA {
+        const __m128i sum = add32(add32(multiply_pairs(low_pair, low_frequencies), second_offset),
+                                  multiply_pairs(high_pair, high_frequencies));
+        const __m128i residual = shift_right32(sum, shift);
+        add_clipped<4>(dst, pack(residual, residual), max);
+        dst += stride;
+    };
+    for (int y = 0; y < 4; y += 2) {
+        const __m128i two = pack(middle[y], middle[y + 1]);
+        add_row(_mm_shuffle_epi32(two, 0x00), _mm_shuffle_epi32(two, 0x55));
+        add_row(_mm_shuffle_epi32(two, 0xAA), _mm_shuffle_epi32(two, 0xFF));
+    }
+}
+
+// ---- Table slots: a body serves all depths of its sample type.
+
+template <unsigned BitDepth, int Kind>
+void inv_transform_add(void* dst, const int16_t* block, uint16_t stride) {
+    auto* samples = static_cast<sample_of<BitDepth>*>(dst);
+    if constexpr (transform_size(Kind) == 4)
+        inverse_4x4_add<Kind == dst_4x4>(samples, block, stride, BitDepth);
+    else
+        inverse_dct_add<transform_size(Kind)>(samples, block, stride, BitDepth);
+}
+
+inline constexpr auto dequant = make_table<kernel_table<dequant_fn, 2, 4>>(
+    [](auto lists, auto size) { return &dequantise<4 << size, lists == 1>; });
+
+inline constexpr auto transforms =
+    make_table<kernel_table<inv_transform_add_fn, depth_rows, transform_kinds>>(
+        [](auto depth, auto kind) { return &inv_transform_add<8 + depth, kind>; });
+
+} // namespace dec_hevc_core::SIMD_SET
