@@ -8,6 +8,14 @@ allocator_pair host_allocator(get_rc_t lookup) {
     return {reinterpret_cast<void* (*)(std::size_t)>(allocate), reinterpret_cast<void (*)(void*)>(release)};
 }
 
+void* CExtAllacator::operator new(std::size_t size, const allocator_pair& memory) {
+    return memory.allocate(size);
+}
+
+void CExtAllacator::operator delete(void* block, const allocator_pair& memory) noexcept {
+    memory.free(block);
+}
+
 void CExtAllacator::operator delete(CExtAllacator* object, std::destroying_delete_t) noexcept {
     const allocator_pair memory = object->memory_;
     void* const block = dynamic_cast<void*>(object);

@@ -46,11 +46,10 @@ public:
 
     const allocator_pair& memory() const noexcept { return memory_; }
 
-    static void* operator new(std::size_t size, const allocator_pair& memory) {
-        return memory.allocate(size);
-    }
+    // Out of line: where the compiler sees through to malloc, it calls the pair below mismatched.
+    static void* operator new(std::size_t size, const allocator_pair& memory);
     // Called when a constructor throws.
-    static void operator delete(void* block, const allocator_pair& memory) noexcept { memory.free(block); }
+    static void operator delete(void* block, const allocator_pair& memory) noexcept;
     // The pair lies in the object, so it has to be read before the destructor runs.
     static void operator delete(CExtAllacator* object, std::destroying_delete_t) noexcept;
 
