@@ -1,0 +1,74 @@
+#pragma once
+
+#include "filter/edge_parameters.hpp"
+#include "filter/sao/block_keys.hpp"
+
+#include <array>
+#include <memory>
+
+// Deblocking, SAO and margins, CTU by CTU.
+//
+// The filter walks a CTB in steps of 8 samples. A step deblocks the edges that meet at its grid point and
+// then applies SAO to the 8x8 block whose lower right corner touches that point: every edge that can change
+// the block or its surroundings is done by then. So the walk lags 8 samples behind, and a CTU's last column
+// and row of blocks are left to the walks of the CTUs to the right and below. The chroma planes follow with a
+// walk of their own for SAO.
+//
+// In pictures whose regions are filtered by tasks of their own, what lies across a border between two regions
+// waits for a finishing pass, when both sides are decoded.
+
+namespace hevc::decoder::Filter {
+
+// Samples of a CTU that are no further than this from its right and bottom edge may still change.
+inline constexpr int filter_lag = 11;
+
+class BaseCtuFilter {
+public:
+    virtual ~BaseCtuFilter() = default;
+
+    // First pass: every CTU once, in decoding order within a region, after its reconstruction.
+    virtual void filter_ctu(uint32_t address) = 0;
+    // Finishing pass, for every CTU that needs it: all CTUs around it have had their first pass, and those
+    // before it in decoding order are complete.
+    virtual void finish_ctu(uint32_t address) = 0;
+    virtual bool needs_finishing(uint32_t address) const = 0;
+};
+
+template <class Luma, class Chroma> class CtuFilter final : public BaseCtuFilter {
+public:
+    // The picture's description must outlive the filter.
+    explicit CtuFilter(const filter_picture& picture) : picture_(picture), edges_(picture) {}
+
+    void filter_ctu(uint32_t address) override { run(address, false); }
+    void finish_ctu(uint32_t address) override { run(address, true); }
+    bool needs_finishing(uint32_t address) const override;
+
+private:
+    enum class pass : uint8_t {
+        first,     // all but what waits
+        finishing, // only what waited
+        whole,     // nothing waits
+    };
+    template <class Sample> struct plane_walk;
+    struct variants;
+
+    void run(uint32_t address, bool finishing);
+    unsigned filter_variant_index(const ctu_surroundings& around) const;
+    void deblock(const ctu_surroundings& around, int column, int row, edge_arms arms);
+    void pad(const ctu_surroundings& around, unsigned component, bool finishing) const;
+    bool chroma_waits(uint32_t address) const;
+
+    const filter_picture& picture_;
+    edge_parameters edges_;
+
+    static constexpr int delta_margin = 9; // cells around a CTB that its walk touches
+    static constexpr int delta_stride = 64 + 2 * delta_margin;
+    template <class Sample> using delta_buffer = std::array<sao_delta<Sample>, delta_stride * delta_stride>;
+    alignas(64) delta_buffer<Luma> luma_deltas_{};
+    alignas(64) std::array<delta_buffer<Chroma>, 2> chroma_deltas_{};
+};
+
+// The filter for the sample types of the picture's planes.
+std::unique_ptr<BaseCtuFilter> make_ctu_filter(const filter_picture& picture);
+
+} // namespace hevc::decoder::Filter

@@ -1,0 +1,35 @@
+#include "filter/ctu_surroundings.hpp"
+
+namespace hevc::decoder::Filter {
+
+ctu_surroundings look_around(const filter_picture& p, uint32_t address) {
+    ctu_surroundings s{};
+    const uint32_t a = address, w = p.columns;
+    s.address = a;
+    s.column = static_cast<int>(a % w);
+    s.row = static_cast<int>(a / w);
+    s.has_left = s.column > 0 && !p.apart(a, a - 1);
+    s.has_above = s.row > 0 && !p.apart(a, a - w);
+    s.right_end = s.column == p.columns - 1 || p.apart(a, a + 1);
+    s.bottom_end = s.row == p.rows - 1 || p.apart(a, a + w);
+
+    s.ctu[own_ctu] = a;
+    s.ctu[left_ctu] = s.has_left ? a - 1 : a;
+    s.ctu[above_ctu] = s.has_above ? a - w : a;
+    s.ctu[above_left_ctu] = s.has_left && s.has_above ? a - w - 1 : a;
+    if (p.parallel) {
+        s.foreign_left = p.foreign(a, s.ctu[left_ctu]);
+        s.foreign_above = p.foreign(a, s.ctu[above_ctu]);
+        s.foreign_above_left = p.foreign(a, s.ctu[above_left_ctu]);
+    }
+    s.one_slice = true;
+    for (unsigned k = 0; k < 4; ++k) {
+        s.data[k] = p.record(s.ctu[k]);
+        const unsigned slice = p.several_slices ? p.slice_of[s.ctu[k]] : 0;
+        s.slice[k] = p.slices + slice;
+        s.one_slice = s.one_slice && s.slice[k] == s.slice[0];
+    }
+    return s;
+}
+
+} // namespace hevc::decoder::Filter

@@ -1,0 +1,44 @@
+#pragma once
+
+#include "filter/filter_picture.hpp"
+
+namespace hevc::decoder::Filter {
+
+// The four CTUs that a walk touches: it lags 8 samples up and left of its CTU.
+enum ctu_slot : uint8_t { above_left_ctu, above_ctu, left_ctu, own_ctu };
+
+// Where a CTU lies and what its walk may touch.
+struct ctu_surroundings {
+    uint32_t address; // raster scan
+    int column, row;
+
+    bool has_left,
+        has_above; // a neighbour that the filters may reach: inside the picture, not in a closed tile
+    bool right_end, bottom_end; // no such neighbour follows: this walk also does the CTU's own last blocks
+    // Neighbours of another region: work on the border with them waits for the finishing pass.
+    bool foreign_left, foreign_above, foreign_above_left;
+    bool one_slice; // the four CTUs belong to one slice
+
+    uint32_t ctu[4]; // by ctu_slot; the own address where there is no such CTU
+    dec_hevc_core::ctu_data_record data[4];
+    const filter_slice* slice[4];
+
+    bool foreign() const { return foreign_left || foreign_above || foreign_above_left; }
+    // Is a step (or block) this near to the CTU's upper left left to the finishing pass? reach: 1 for the
+    // step's edges, 2 for its block.
+    bool waits(int column_step, int row_step, int reach) const {
+        const bool left = column_step < reach, above = row_step < reach;
+        return (left && foreign_left) || (above && foreign_above) || (left && above && foreign_above_left);
+    }
+};
+
+ctu_surroundings look_around(const filter_picture& picture, uint32_t address);
+
+// Which CTU of the four holds the block or sample left (above) of the CTU when the flags are clear.
+constexpr unsigned slot_of(bool inside_column, bool inside_row) { return inside_column + 2 * inside_row; }
+
+// One coordinate's share of an index in z-scan order: the bits of the column go to the even places, those of
+// the row, shifted by one, to the odd ones.
+constexpr unsigned z_index(unsigned v) { return (v & 1) | (v & 2) << 1 | (v & 4) << 2 | (v & 8) << 3; }
+
+} // namespace hevc::decoder::Filter

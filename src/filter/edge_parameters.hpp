@@ -1,0 +1,48 @@
+#pragma once
+
+#include "filter/ctu_surroundings.hpp"
+
+#include <array>
+
+namespace hevc::decoder::Filter {
+
+// The four edge segments of 4 samples that meet at a point of the 8x8 grid, in the order in which they are
+// filtered: both vertical ones first, so that over a whole picture every vertical edge precedes every
+// horizontal one (8.7.2).
+enum edge_arm : uint8_t { up_arm, down_arm, left_arm, right_arm };
+using edge_arms = uint8_t; // a set: bit of edge_arm
+inline constexpr edge_arms all_arms = 15;
+
+// How one arm is filtered: 0 sides not at all. Thresholds are those of Table 8-12, unscaled.
+struct arm_parameters {
+    uint8_t luma_sides, chroma_sides; // deblock_side_mask
+    uint8_t beta, tc;
+    uint8_t chroma_tc[2];
+};
+
+// Finds boundary strengths and thresholds from what syntax decoding left (8.7.2.3 to 8.7.2.5).
+class edge_parameters {
+public:
+    explicit edge_parameters(const filter_picture& picture);
+
+    // column, row: the grid point, in steps of 8 samples from the CTU's upper left. Fills the arms in
+    // `which`. The four quadrants around the point lie in the CTUs of `around`.
+    std::array<arm_parameters, 4> at(const ctu_surroundings& around, int column, int row,
+                                     edge_arms which) const;
+
+private:
+    struct quadrant;
+    // Where the samples just before and just after a grid line lie in the grids of a CTB: bits for z-scan
+    // order, or a plain index.
+    struct grid_place {
+        uint8_t block, unit, motion;
+    };
+    unsigned boundary_strength(const quadrant& p, const quadrant& q, bool vertical, int step) const;
+
+    const filter_picture& picture_;
+    uint8_t step_mask_;                               // steps of a CTB - 1
+    uint8_t motion_row_shift_;                        // log2 of motion units in a row
+    std::array<std::array<grid_place, 2>, 9> places_; // [step][0 before, 1 after the line]
+};
+
+} // namespace hevc::decoder::Filter

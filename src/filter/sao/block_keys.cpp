@@ -1,0 +1,144 @@
+#include "filter/sao/block_keys.hpp"
+
+#include <algorithm>
+
+namespace hevc::decoder::Filter {
+
+namespace {
+
+// A block's case depends on walks up to two CTUs back and one ahead.
+bool region_border_near(const filter_picture& p, const ctu_surroundings& s) {
+    if (!p.parallel) return false;
+    const int x1 = std::min(s.column + 1, p.columns - 1), y1 = std::min(s.row + 1, p.rows - 1);
+    for (int y = std::max(s.row - 2, 0); y <= y1; ++y)
+        for (int x = std::max(s.column - 2, 0); x <= x1; ++x)
+            if (p.region_of[y * p.columns + x] != p.region_of[s.address]) return true;
+    return false;
+}
+
+} // namespace
+
+sao_block_keys_of_ctu::sao_block_keys_of_ctu(const filter_picture& picture, const ctu_surroundings& around,
+                                             int blocks, const picture_plane& plane)
+    : picture_(picture),
+      around_(around),
+      blocks_(blocks),
+      wide_((plane.width + 7) / 8),
+      high_((plane.height + 7) / 8),
+      first_column_(!around.has_left),
+      first_row_(!around.has_above),
+      near_region_border_(region_border_near(picture, around)) {
+    last_column_ = around.right_end ? std::min(blocks, wide_ - around.column * blocks) : blocks - 1;
+    last_row_ = around.bottom_end ? std::min(blocks, high_ - around.row * blocks) : blocks - 1;
+}
+
+sao_sides sao_block_keys_of_ctu::ordinary_sides(int column, int row) const {
+    // Without a neighbour on the left the walk starts at step 1. One CTU further right, the 8 wide CTBs of a
+    // plane meet the picture's first block at step 0.
+    const auto before = [&](int step, bool has_neighbour, int first_block) {
+        return first_block == 0 || (!has_neighbour && step == 1) ? 2u : step == 0 ? 1u : 0u;
+    };
+    const int x = around_.column * blocks_ + column - 1, y = around_.row * blocks_ + row - 1;
+    unsigned left = before(column, around_.has_left, x), top = before(row, around_.has_above, y);
+    if (blocks_ == 1) {
+        const uint32_t own = ctb_of(x, y);
+        if (!exists(x - 1, y, own)) left = 2;
+        if (!exists(x, y - 1, own)) top = 2;
+    }
+    return {left, top,
+            column < last_column_ ? 0u
+            : around_.right_end   ? 2u
+                                  : 1u,
+            row < last_row_      ? 0u
+            : around_.bottom_end ? 2u
+                                 : 1u,
+            false};
+}
+
+sao_block_case sao_block_keys_of_ctu::at(int column, int row) const {
+    // A CTB of a single block has its neighbours two CTUs back.
+    const bool slice_border_near =
+        blocks_ == 1 ? picture_.several_slices : !around_.one_slice && (column < 2 || row < 2);
+    if (near_region_border_ || slice_border_near) return near_border(column, row);
+    return {ordinary_sides(column, row).key(), 0, around_.address, around_.address};
+}
+
+bool sao_block_keys_of_ctu::exists(int x, int y, uint32_t from) const {
+    return x >= 0 && y >= 0 && x < wide_ && y < high_ && !picture_.apart(ctb_of(x, y), from);
+}
+
+// The CTU whose walk covers a block: the one after it, if the filters can reach that.
+uint32_t sao_block_keys_of_ctu::walker(int x, int y) const {
+    const uint32_t own = ctb_of(x, y);
+    int column = (x + 1) / blocks_, row = (y + 1) / blocks_;
+    if (column > x / blocks_ && (column == picture_.columns || picture_.apart(own, own + 1))) --column;
+    if (row > y / blocks_ && (row == picture_.rows || picture_.apart(own, own + picture_.columns))) --row;
+    return row * picture_.columns + column;
+}
+
+// Blocks with equal turns are filtered in the same walk; a lower turn comes first.
+uint64_t sao_block_keys_of_ctu::turn(int x, int y) const {
+    const uint32_t a = walker(x, y);
+    const int column = x + 1 - blocks_ * static_cast<int>(a % picture_.columns);
+    const int row = y + 1 - blocks_ * static_cast<int>(a / picture_.columns);
+    const bool left = column < 2 && a % picture_.columns != 0, above = row < 2 && a >= picture_.columns;
+    const bool waits = (left && picture_.foreign(a, a - 1)) ||
+                       (above && picture_.foreign(a, a - picture_.columns)) ||
+                       (left && above && picture_.foreign(a, a - picture_.columns - 1));
+    return uint64_t{waits} << 32 | picture_.order(a);
+}
+
+sao_block_case sao_block_keys_of_ctu::near_border(int column, int row) const {
+    const int x = around_.column * blocks_ + column - 1, y = around_.row * blocks_ + row - 1;
+    const uint32_t own = ctb_of(x, y);
+
+    unsigned flags = 0;
+    bool other_tile = false;
+    static constexpr unsigned neighbour_flags[3][3] = {
+        {no_up_left, no_up, no_up_right}, {no_left, 0, no_right}, {no_down_left, no_down, no_down_right}};
+    for (int dy = -1; dy <= 1; ++dy)
+        for (int dx = -1; dx <= 1; ++dx) {
+            const bool inside = x + dx >= 0 && y + dy >= 0 && x + dx < wide_ && y + dy < high_;
+            const uint32_t ctb = inside ? ctb_of(x + dx, y + dy) : own;
+            if (!inside || !picture_.may_cross(own, ctb)) flags |= neighbour_flags[dy + 1][dx + 1];
+            other_tile = other_tile || picture_.apart(own, ctb);
+        }
+
+    // Planes with CTBs of 8 samples are always filtered in decoding order.
+    if (blocks_ == 1) {
+        sao_sides sides = ordinary_sides(column, row);
+        sides.full = flags != implied_flags(sides) || (picture_.parallel && other_tile);
+        return {sides.key(), flags, around_.address, around_.address};
+    }
+
+    const uint64_t mine = turn(x, y);
+    const auto side = [&](int dx, int dy) -> unsigned {
+        if (!exists(x + dx, y + dy, own)) return 2;
+        const uint64_t other = turn(x + dx, y + dy);
+        if (other == mine) return 0;
+        if (dx + dy < 0) return other < mine ? 1 : 3;
+        return other > mine ? 1 : 4;
+    };
+    sao_sides sides(side(-1, 0), side(0, -1), side(1, 0), side(0, 1), false);
+    // Another task may be writing in a closed tile next door: a full case reads nothing there.
+    sides.full = flags != implied_flags(sides) || (picture_.parallel && other_tile);
+
+    // The four blocks around sample (8, 8) of a CTB can have four turns in nearly any order.
+    const int px = x / blocks_ * blocks_, py = y / blocks_ * blocks_;
+    if (x < px + 2 && y < py + 2 && px + 1 < wide_ && py + 1 < high_) {
+        std::array<uint64_t, 4> turns;
+        for (int k = 0; k < 4; ++k) turns[k] = turn(px + (k & 1), py + (k >> 1));
+        int last = 0;
+        for (int k = 1; k < 4; ++k)
+            if (turns[k] >= turns[last]) last = k;
+        const bool up_left_first = turns[0] == *std::min_element(turns.begin(), turns.end());
+        if (!up_left_first || last != 3) {
+            sides.full = true;
+            flags |= deferred_corner | (last == x - px + 2 * (y - py) ? settled_corner : 0u);
+        }
+    }
+    return {sides.key(), flags, sides.right == 4 ? walker(x + 1, y) : around_.address,
+            sides.bottom == 4 ? walker(x, y + 1) : around_.address};
+}
+
+} // namespace hevc::decoder::Filter

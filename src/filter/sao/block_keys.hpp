@@ -1,0 +1,61 @@
+#pragma once
+
+#include "filter/ctu_surroundings.hpp"
+#include "filter/sao/block_cases.hpp"
+
+#include <array>
+
+namespace hevc::decoder::Filter {
+
+// Which case an 8x8 block takes, and whose lines it shares.
+struct sao_block_case {
+    unsigned key;          // sao_block_key
+    unsigned corner_flags; // of full cases
+    uint32_t right_from;   // CTU whose first-column line the block takes over when right is 4
+    uint32_t below_from;   // CTU whose first-row line it takes over when bottom is 4
+};
+
+// Neighbours that the sides alone declare unreadable.
+constexpr unsigned implied_flags(const sao_sides& s) {
+    return (s.left == 2 ? no_up_left | no_left | no_down_left : 0u) |
+           (s.top == 2 ? no_up_left | no_up | no_up_right : 0u) |
+           (s.right == 2 ? no_up_right | no_right | no_down_right : 0u) |
+           (s.bottom == 2 ? no_down_left | no_down | no_down_right : 0u);
+}
+
+// Names the cases of the blocks in one CTU's walk over a plane.
+//
+// Nearly every block has the case of its place in the walk. Only near the borders of slices and of regions
+// that are filtered by different tasks does it depend on who filters the neighbours, and when.
+class sao_block_keys_of_ctu {
+public:
+    // blocks: 8x8 blocks per CTB side of the plane.
+    sao_block_keys_of_ctu(const filter_picture& picture, const ctu_surroundings& around, int blocks,
+                          const picture_plane& plane);
+
+    // Steps of the walk that have a block, ends included. Step 0 is the last block column (row) of the CTU
+    // before.
+    int first_column() const { return first_column_; }
+    int first_row() const { return first_row_; }
+    int last_column() const { return last_column_; }
+    int last_row() const { return last_row_; }
+
+    sao_block_case at(int column, int row) const;
+
+private:
+    struct block_position;
+    bool exists(int x, int y, uint32_t from) const;
+    uint32_t ctb_of(int x, int y) const { return y / blocks_ * picture_.columns + x / blocks_; }
+    uint32_t walker(int x, int y) const;
+    uint64_t turn(int x, int y) const;
+    sao_sides ordinary_sides(int column, int row) const;
+    sao_block_case near_border(int column, int row) const;
+
+    const filter_picture& picture_;
+    const ctu_surroundings& around_;
+    int blocks_, wide_, high_; // blocks in a CTB side, in the plane's rows and columns
+    int first_column_, first_row_, last_column_, last_row_;
+    bool near_region_border_;
+};
+
+} // namespace hevc::decoder::Filter
