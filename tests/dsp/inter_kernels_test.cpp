@@ -1,11 +1,13 @@
 #include "dsp/inter/filter_coefficients.hpp"
 #include "dsp/inter/inter_predict.hpp"
 #include "dsp/inter/inter_tables.hpp"
+#include "platform/processor.hpp"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <random>
+#include <string>
 #include <vector>
 
 using namespace dec_hevc_core;
@@ -100,7 +102,30 @@ void fill(plane& p, const interpolation& f, bool extreme) {
         }
 }
 
-TEST(InterKernels, FiltersFollowTheFormula) {
+struct kernel_set {
+    const char* name;
+    uint32_t features;
+    bool avx2;
+};
+
+class InterKernels : public testing::TestWithParam<kernel_set> {
+protected:
+    void SetUp() override {
+        const auto& [name, features, avx2] = GetParam();
+        if (cpu_feature_enabled(features) != features || (avx2 && !cpu_avx2_usable()))
+            GTEST_SKIP() << "this processor has no " << name;
+    }
+    const inter_kernel_tables kernels = select_inter_kernels(GetParam().features, GetParam().avx2);
+};
+
+INSTANTIATE_TEST_SUITE_P(, InterKernels,
+                         testing::Values(kernel_set{"Portable", 0, false},
+                                         kernel_set{"Sse2", cpu_sse2, false},
+                                         kernel_set{"Ssse3", cpu_sse2 | cpu_ssse3, false},
+                                         kernel_set{"Avx2", cpu_sse2 | cpu_ssse3, true}),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+TEST_P(InterKernels, FilterByTheFormula) {
     struct {
         int taps;
         inter_filter_table inter_kernel_tables::*uni, inter_kernel_tables::*bi_stage1,
@@ -139,9 +164,9 @@ TEST(InterKernels, FiltersFollowTheFormula) {
                 }
 
             auto run = [&](auto table, void* dst) {
-                (inter_kernels.*table)[depth - 8][place][way](dst, source.at(left, top), uint8_t(height),
-                                                              plane::stride, f.coef(f.fraction_x),
-                                                              f.coef(f.fraction_y), &weights);
+                (kernels.*table)[depth - 8][place][way](dst, source.at(left, top), uint8_t(height),
+                                                        plane::stride, f.coef(f.fraction_x),
+                                                        f.coef(f.fraction_y), &weights);
             };
             run(component.uni, samples.at(left, top));
             run(component.weighted, weighted.at(left, top));
@@ -152,7 +177,7 @@ TEST(InterKernels, FiltersFollowTheFormula) {
         }
 }
 
-TEST(InterKernels, CombinationsFollowTheFormula) {
+TEST_P(InterKernels, CombineByTheFormula) {
     for (int slot = 0; slot < 7 * 10 * 4; slot++) {
         const int depth = 8 + slot / 40, place = slot / 4 % 10, width = combine_widths[place];
         const int height = 2 * random(1, 32), denominator = random(0, 7);
@@ -178,8 +203,8 @@ TEST(InterKernels, CombinationsFollowTheFormula) {
             table[depth - 8][place](dst.at(0, 0), list0.data(), list1.data(), uint8_t(height), plane::stride,
                                     &w0, &w1);
         };
-        run(inter_kernels.inter_bi_average_table, mean);
-        run(inter_kernels.inter_bi_weighted_table, weighted);
+        run(kernels.inter_bi_average_table, mean);
+        run(kernels.inter_bi_weighted_table, weighted);
         ASSERT_EQ(mean.bytes, expected_mean.bytes);
         ASSERT_EQ(weighted.bytes, expected_weighted.bytes);
     }

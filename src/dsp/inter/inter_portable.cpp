@@ -1,3 +1,4 @@
+#include "dsp/inter/kernel_sets.hpp"
 #include "dsp/inter/table_builder.hpp"
 
 #include <algorithm>
@@ -113,6 +114,7 @@ struct portable_kernels {
 
 } // namespace
 
+constinit const inter_kernel_tables inter_kernels_portable = make_inter_tables<portable_kernels>();
 constinit inter_kernel_tables inter_kernels = make_inter_tables<portable_kernels>();
 
 } // namespace dec_hevc_core

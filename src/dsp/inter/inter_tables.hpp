@@ -1,6 +1,7 @@
 #pragma once
 
 #include "dsp/inter/weight_params.hpp"
+#include "dsp/kernel_table.hpp"
 
 #include <array>
 #include <cstdint>
@@ -38,15 +39,14 @@ using inter_combine_kernel = void (*)(void* dst, const int16_t* list0, const int
                                       uint16_t stride, const weight_params* weights0,
                                       const weight_params* weights1);
 
-inline constexpr int bit_depths = 7; // 8 to 14, the first index of every table
 inline constexpr std::array<uint8_t, 8> luma_widths{4, 8, 12, 16, 24, 32, 48, 64};
 inline constexpr std::array<uint8_t, 8> chroma_widths{2, 4, 6, 8, 12, 16, 24, 32};
 inline constexpr std::array<uint8_t, 10> combine_widths{2, 4, 6, 8, 12, 16, 24, 32, 48, 64};
 
 // [bit depth - 8][place of the width in luma_widths or chroma_widths][filter_case]
-using inter_filter_table = std::array<std::array<std::array<inter_filter_kernel, 4>, 8>, bit_depths>;
+using inter_filter_table = kernel_table<inter_filter_kernel, depth_rows, 8, 4>;
 // [bit depth - 8][place of the width in combine_widths]
-using inter_combine_table = std::array<std::array<inter_combine_kernel, 10>, bit_depths>;
+using inter_combine_table = kernel_table<inter_combine_kernel, depth_rows, 10>;
 
 struct inter_kernel_tables {
     inter_filter_table inter_luma_uni_table;
@@ -62,10 +62,12 @@ struct inter_kernel_tables {
 // Plain C++ kernels from static initialisation on.
 extern inter_kernel_tables inter_kernels;
 
-// Replaces the plain kernels by the fastest ones that the processor runs, with the same results to the last
-// bit. Call it before anything decodes: the first call in a process decides, later ones change nothing, so
-// that no running decoder sees a table change. `features` is the processor feature word; `avx2` tells that
+// The fastest kernels that a processor with these features runs, all with the same results. `avx2` tells that
 // the processor has AVX2 and the system saves the wide registers.
-void inter_tables_init(uint32_t features, bool avx2);
+inter_kernel_tables select_inter_kernels(uint32_t cpu_features, bool avx2);
+
+// Puts the fastest kernels for this processor into `inter_kernels`. Call it before anything decodes: only the
+// first call in a process writes, so that no running decoder sees a table change.
+void inter_tables_init();
 
 } // namespace dec_hevc_core
