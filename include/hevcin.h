@@ -1,0 +1,206 @@
+/* H.265 decoder: opens a stream object that takes bytes of an elementary stream and gives pictures back.
+ *
+ *     video_stream_t *stream = open_hevcin_Video_stream();
+ *     stream->command(stream, 0, CMD_START, NULL, 0);
+ *     push bytes; after each push:  status = stream->command(stream, 0, CMD_GET_AND_CLEAR_STATUS, NULL, 0);
+ *     on STATUS_PICTURE:            stream->command(stream, 0, CMD_GET_FRAME, &frame, sizeof frame);
+ *     at the end push no data for as long as the push returns 1, taking the picture after each push;
+ *     stream->close(stream);
+ *
+ * One thread at a time may use a stream object; several stream objects are independent of each other. */
+#ifndef HEVCIN_H
+#define HEVCIN_H
+
+#include "hevcin_records.h"
+
+#include <stddef.h>
+#include <stdint.h>
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+#if defined(_WIN32) || !defined(__GNUC__)
+#define HEVCIN_API
+#else
+#define HEVCIN_API __attribute__((visibility("default")))
+#endif
+
+/* ---- Opening --------------------------------------------------------------------------------------------
+ */
+
+/* The host's services by name: the address of a function, or null for what the host does not offer.
+ *
+ *   "malloc", "free"    as in the C library; both or none
+ *   "err_printf"        int (const char *format, ...): why a stream is refused
+ *   "sps_callback", "pps_callback", "vps_callback", "slice_header_callback", "nalu_callback", "sei_callback"
+ *                       a sps_t, pps_t, vps_t, slice_header_t, nal_header_t or sei_message_record was read
+ *   "pic_callback", "pic_decoded_callback", "pic_output_callback"
+ *                       a picture is about to be decoded, is decoded, is held for output (picture_frame_info)
+ *   "error_callback"    decoding met an error (its code instead of a record)
+ *
+ * Callbacks are host_callback_t. "pic_callback", "pic_decoded_callback" and "error_callback" may come from
+ * any thread. A result of 0 lets the push run on; without the callback it returns after each report. */
+typedef void* (*get_rc_t)(const char* name);
+typedef int (*host_callback_t)(const void* record, void* application);
+typedef int (*host_error_callback_t)(uint32_t code, void* application);
+
+typedef struct video_stream_t video_stream_t;
+
+/* Null when memory is short. Without get_rc the C library serves, and messages go to standard output. The
+ * application pointer is handed to every callback. */
+HEVCIN_API video_stream_t* open_hevcin_Video_stream_ex(get_rc_t get_rc, void* application);
+HEVCIN_API video_stream_t* open_hevcin_Video_stream(void);
+
+struct video_stream_t {
+    uint32_t (*unused0[3])(void);
+    /* Takes bytes of the stream, cut anywhere, and returns how many: fewer than size when the status word has
+     * something to tell. Null data ends the stream: returns 1 while there is more to take. */
+    uint32_t (*push)(video_stream_t* stream, const uint8_t* data, uint32_t size);
+    uint32_t (*unused4)(void);
+    /* Carries out one of CMD_...; returns 0, or COMMAND_FAILED. */
+    uint32_t (*command)(video_stream_t* stream, uint32_t value, uint32_t code, void* buf, uint32_t size);
+    uint32_t (*unused6)(void);
+    void (*reset)(video_stream_t* stream); /* forgets the stream so far; settings stay */
+    void (*close)(video_stream_t* stream); /* the stream object ends here */
+    uint64_t reserved[4];
+    void* context;
+};
+
+/* ---- Status word ----------------------------------------------------------------------------------------
+ */
+
+/* Bits stay until the host clears them, or until the push after a picture; while one of them would stop a
+ * push, further pushes take nothing. */
+enum hevcin_status {
+    STATUS_STOPPED = 0x1,      /* the push stopped because of one of the bits below */
+    STATUS_ERROR = 0x2,        /* damaged or refused data; clear it and push on */
+    STATUS_SPS = 0x100,        /* a sequence parameter set was read; stops only before CMD_START */
+    STATUS_PPS = 0x800,        /* a picture parameter set was read; stops only before CMD_START */
+    STATUS_PICTURE = 0x100000, /* a picture is held for output, until the next push */
+    STATUS_SEI = 0x4000000     /* SEI messages were read, or came with the held picture */
+};
+
+/* ---- Commands -------------------------------------------------------------------------------------------
+ */
+
+#define COMMAND_FAILED 0xFFFFFFFFu /* refused, or an unknown code */
+#define COMMAND_NOTHING 1u         /* there is nothing to give */
+
+/* "gives" a record: its address is written to buf, where size must be at least 8. */
+enum hevcin_command {
+    CMD_RESET = 0x10000,           /* forgets the stream and stops */
+    CMD_START = 0x10001,           /* value: pictures to skip, a hevcin_skip */
+    CMD_SET_OPTIONS = 0x10002,     /* value: OPTION_... bits */
+    CMD_GET_STATUS = 0x10003,      /* returns the status word */
+    CMD_GET_SEQ_INFO = 0x10004,    /* gives a sequence_info, filled up to `reserved24` */
+    CMD_GET_PIC_INFO = 0x10006,    /* gives a picture_info of the held picture, filled up to `reserved12` */
+    CMD_GET_FRAME = 0x10007,       /* buf: a frame_record, for the held picture */
+    CMD_ADD_USER_DATA = 0x10008,   /* buf, size: up to 256 bytes that travel with the next picture */
+    CMD_GET_USER_DATA = 0x10009,   /* gives the bytes that came with the held picture; any size */
+    CMD_FLUSH = 0x1000c,           /* drops all pictures on their way, as before a seek */
+    CMD_GET_PIC_INFO_EX = 0x1000f, /* gives a picture_info, filled whole */
+    CMD_GET_AND_CLEAR_STATUS = 0x10010, /* returns the status word and clears it */
+    CMD_GET_SEQ_INFO_EX = 0x10014,      /* gives a sequence_info, filled whole */
+    CMD_GET_USER_DATA2 = 0x10021,       /* as CMD_GET_USER_DATA, for a second, independent queue */
+    CMD_ADD_USER_DATA2 = 0x10025,       /* as CMD_ADD_USER_DATA; data that starts with a 16-byte identifier */
+    CMD_SET_THREADING = 0x10083,        /* value: a hevcin_threading; takes effect with CMD_START */
+    CMD_SET_THREADS = 0x10084,          /* value: number of threads, 0 for one on each processor; likewise */
+    CMD_SET_MODE_B = 0x10085,           /* value: 0 to 2; kept, without effect */
+    CMD_SET_TEMPORAL_LAYERS = 0x1008d,  /* value: 1 to 7 temporal sub-layers to decode; else all */
+    CMD_GET_VPS = 0x10090,              /* gives the vps_t of the held picture, else the last one read */
+    CMD_GET_SPS = 0x10091,              /* likewise the sps_t */
+    CMD_GET_PPS = 0x10092,              /* likewise the pps_t */
+    CMD_STOP = 0x101b3,                 /* pictures are skipped until the next CMD_START */
+    CMD_SET_THREADS_ALT = 0x101b5,      /* same as CMD_SET_THREADS */
+    CMD_GET_SEI = 0x101b6,              /* buf: a sei_message_list, filled for the held picture; any size */
+    CMD_SET_THREADING_ALT = 0x101b7,    /* same as CMD_SET_THREADING */
+    CMD_NOP = 0x10202,                  /* does nothing */
+    CMD_GET_DEFAULTS = 0x300005         /* buf: a host_defaults to fill; size must fit exactly */
+};
+
+enum hevcin_option {
+    OPTION_OUTPUT_ORDER = 0x10 /* pictures in output order; without it they come in decoding order */
+};
+
+enum hevcin_threading {
+    THREADING_OFF = 0,
+    THREADING_PICTURES = 1, /* several pictures at a time, and their regions; the default */
+    THREADING_REGIONS = 2   /* one picture at a time, its tiles, slices or rows in parallel */
+};
+
+enum hevcin_skip {
+    SKIP_NOTHING = 0,
+    SKIP_UNREFERENCED_B = 1,
+    SKIP_ALL_BUT_INTRA = 2,
+    SKIP_EVERYTHING = 3,
+    SKIP_UNREFERENCED = 4
+};
+
+/* ---- Records --------------------------------------------------------------------------------------------
+ */
+
+/* A picture for the host. FourCC 0 asks for the decoder's own planes: the record is filled, and the samples
+ * stay where they are until the next push, reset, flush or close. They take 1 byte in a plane of 8 bits, else
+ * 2 bytes with the value in the low bits. The FourCC then names the layout by the luma depth: "I420", or
+ * "X009" to "X014". */
+typedef struct frame_record {
+    uint32_t width, height;
+    uint32_t fourcc; /* first character in the lowest byte */
+    uint32_t reserved12;
+    uint8_t* planes[3]; /* Y, Cb, Cr */
+    uint64_t reserved40;
+    uint32_t strides[3]; /* in bytes */
+    uint32_t reserved60[7];
+} frame_record;
+
+typedef struct sequence_info {
+    uint32_t width, height; /* of the conformance window */
+    uint32_t aspect_ratio_idc;
+    uint32_t reserved12, reserved16, reserved20, reserved24;
+    uint32_t display_aspect_width, display_aspect_height;
+    uint32_t time_scale, num_units_in_tick; /* 0xFFFFFFFF when the stream tells neither */
+    uint32_t sub_layers;
+} sequence_info;
+
+typedef struct picture_info {
+    int32_t poc;
+    uint32_t type, type_again; /* slice_type of the first slice: 0 B, 1 P, 2 I */
+    uint32_t reserved12[5];
+    uint32_t reserved32[5];
+    uint32_t field; /* 0 frame, 1 top field, 2 bottom field */
+    uint32_t top_field_first;
+    uint32_t reserved60[5];
+    uint32_t repeat;
+    uint32_t reserved84;
+    uint32_t progressive;
+    uint32_t reserved92[2];
+    uint32_t field_seq; /* field_seq_flag */
+    uint32_t reserved104[3];
+} picture_info;
+
+typedef struct host_defaults {
+    uint32_t size, version;
+    uint32_t values[419];
+} host_defaults;
+
+/* ---- Extensions -----------------------------------------------------------------------------------------
+ */
+
+/* Returns 0, or 1 for an unknown id or a null out. Texts are written without a closing NUL. */
+typedef uint32_t (*hevcin_api_ext_query_t)(uint32_t id, void* out);
+
+enum hevcin_ext_query {
+    EXT_INTERFACE_VERSION = 3, /* a uint32_t */
+    EXT_VERSION_TEXT = 4,      /* 11 characters */
+    EXT_PLATFORM_TEXT = 5      /* 14 characters */
+};
+
+/* The hevcin_api_ext_query_t for id 1, null for any other. */
+HEVCIN_API void* hevcin_Video_GetAPIExt(uint32_t id);
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif
