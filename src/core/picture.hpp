@@ -4,6 +4,7 @@
 #include "core/coding_tree.hpp"
 #include "core/decoder_interface.hpp"
 #include "core/param_set_refs.hpp"
+#include "core/picture_plane.hpp"
 #include "core/sei_messages.hpp"
 #include "hevcin_records.h"
 
@@ -38,17 +39,6 @@ enum class output_state : uint32_t { free, acquired, prepared, reordering, queue
 
 // Progress of one CTU. Pictures that refer to it wait for `complete`.
 enum class ctu_state : uint32_t { waiting, parsed, reconstructed, filtered, complete };
-
-// One plane with its margins. Sizes, margins and the stride count samples: of 1 byte, or 2 above 8 bits.
-struct picture_plane {
-    std::byte* origin = nullptr; // sample (0, 0)
-    ptrdiff_t stride = 0;
-    int width = 0, height = 0;
-    int margin_x = 0, margin_y = 0; // on each side
-    int depth = 8;                  // bit depth
-
-    size_t sample_size() const { return depth > 8 ? 2 : 1; }
-};
 
 class picture_c final : public i_picture {
 public:
@@ -102,7 +92,7 @@ public:
     const sps_t* sps = nullptr;
     const pps_t* pps = nullptr;
 
-    sei_messages sei;
+    hevc_sei_messages_c sei;
     picture_frame_info frame_info{};
 };
 

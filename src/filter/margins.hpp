@@ -1,21 +1,10 @@
 #pragma once
 
-#include <cstddef>
-#include <cstdint>
+#include "core/picture_plane.hpp"
 
 namespace hevc::decoder::Filter {
 
-// One plane of a picture with the margins around it. Sizes and strides count samples of 1 byte, or of 2 bytes
-// when the plane is deeper than 8 bits.
-struct picture_plane {
-    std::byte* origin; // sample (0, 0)
-    ptrdiff_t stride;
-    int width, height;
-    int margin_x, margin_y;
-    int depth; // bit depth
-
-    size_t sample_size() const { return depth > 8 ? 2 : 1; }
-};
+using dec_hevc_core::picture_plane;
 
 // Samples x0 <= x < x1, y0 <= y < y1.
 struct sample_rect {
