@@ -2,6 +2,7 @@
 #include "dsp/intra/intra_tables.hpp"
 
 #include <algorithm>
+#include <cstring>
 
 // Modes 2 to 34. A horizontal mode is the vertical mode of the same angle with x and y exchanged.
 namespace dec_hevc_core {
@@ -23,8 +24,8 @@ void angular(void* dst, const void* ref, uint8_t mode, uint16_t stride) {
 // Angles of 32 and -32: each row is the one before, moved by a sample.
 template <class Sample, int N, int Step> void diagonal(void* dst, const void* ref, uint16_t stride) {
     for (int y = 0; y < N; y++)
-        std::copy_n(static_cast<const Sample*>(ref) + (y + 1) * Step, N,
-                    static_cast<Sample*>(dst) + y * stride);
+        std::memcpy(static_cast<Sample*>(dst) + y * stride, static_cast<const Sample*>(ref) + (y + 1) * Step,
+                    N * sizeof(Sample));
 }
 
 template <class Sample, int N, bool Vertical> void straight(void* dst, const void* ref, uint16_t stride) {
@@ -32,7 +33,7 @@ template <class Sample, int N, bool Vertical> void straight(void* dst, const voi
     for (int y = 0; y < N; y++) {
         auto* out = static_cast<Sample*>(dst) + y * stride;
         if constexpr (Vertical)
-            std::copy_n(in, N, out);
+            std::memcpy(out, in, N * sizeof(Sample));
         else
             std::fill_n(out, N, in[y]);
     }
