@@ -20,14 +20,9 @@
 extern "C" {
 #endif
 
-#if defined(_WIN32) || !defined(__GNUC__)
-#define HEVCIN_API
-#else
 #define HEVCIN_API __attribute__((visibility("default")))
-#endif
 
-/* ---- Opening --------------------------------------------------------------------------------------------
- */
+/* ---- Opening ---- */
 
 /* The host's services by name: the address of a function, or null for what the host does not offer.
  *
@@ -67,8 +62,7 @@ struct video_stream_t {
     void* context;
 };
 
-/* ---- Status word ----------------------------------------------------------------------------------------
- */
+/* ---- Status word ---- */
 
 /* Bits stay until the host clears them, or until the push after a picture; while one of them would stop a
  * push, further pushes take nothing. */
@@ -81,8 +75,7 @@ enum hevcin_status {
     STATUS_SEI = 0x4000000     /* SEI messages were read, or came with the held picture */
 };
 
-/* ---- Commands -------------------------------------------------------------------------------------------
- */
+/* ---- Commands ---- */
 
 #define COMMAND_FAILED 0xFFFFFFFFu /* refused, or an unknown code */
 #define COMMAND_NOTHING 1u         /* there is nothing to give */
@@ -137,8 +130,7 @@ enum hevcin_skip {
     SKIP_UNREFERENCED = 4
 };
 
-/* ---- Records --------------------------------------------------------------------------------------------
- */
+/* ---- Records ---- */
 
 /* A picture for the host. FourCC 0 asks for the decoder's own planes: the record is filled, and the samples
  * stay where they are until the next push, reset, flush or close. They take 1 byte in a plane of 8 bits, else
@@ -184,8 +176,7 @@ typedef struct host_defaults {
     uint32_t values[419];
 } host_defaults;
 
-/* ---- Extensions -----------------------------------------------------------------------------------------
- */
+/* ---- Extensions ---- */
 
 /* Returns 0, or 1 for an unknown id or a null out. Texts are written without a closing NUL. */
 typedef uint32_t (*hevcin_api_ext_query_t)(uint32_t id, void* out);

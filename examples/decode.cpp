@@ -1,0 +1,212 @@
+// Decodes an H.265 elementary stream through the library's public interface alone.
+#include "hevcin.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstdarg>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <dlfcn.h>
+#include <memory>
+#include <string>
+#include <unistd.h>
+#include <vector>
+
+namespace {
+
+constexpr char usage[] =
+    "usage: decode [options] STREAM [PICTURES]\n"
+    "PICTURES is a .y4m to play, or planar samples under any other name (2 bytes each above 8 bits).\n"
+    "  --threads=N         0, the default: one on each processor\n"
+    "  --threading=MODE    0 none, 1 pictures and their regions (default), 2 regions only\n"
+    "  --push=BYTES        size of the pieces handed to the decoder\n"
+    "  --decoding-order    pictures as they are decoded\n";
+
+[[noreturn]] void fail(const std::string& message) {
+    std::fprintf(stderr, "%s\n", message.c_str());
+    std::exit(2);
+}
+
+struct options {
+    uint32_t threads = 0, threading = THREADING_PICTURES, push = 1 << 16;
+    uint32_t flags = OPTION_OUTPUT_ORDER;
+    std::string stream, pictures;
+
+    options(int count, char** arguments) {
+        for (int i = 1; i < count; ++i) {
+            const std::string argument = arguments[i];
+            auto value = [&](const char* name, uint32_t& out) {
+                if (argument.rfind(name, 0) != 0) return false;
+                out = static_cast<uint32_t>(std::strtoul(argument.c_str() + std::strlen(name), nullptr, 10));
+                return true;
+            };
+            if (value("--threads=", threads) || value("--threading=", threading) || value("--push=", push))
+                continue;
+            if (argument == "--decoding-order")
+                flags = 0;
+            else if (argument.rfind("--", 0) != 0 && pictures.empty())
+                (stream.empty() ? stream : pictures) = argument;
+            else
+                fail(usage);
+        }
+        if (stream.empty() || push == 0) fail(usage);
+    }
+};
+
+// The one service this host offers: a place for the reasons why a stream is refused.
+int print_error(const char* format, ...) {
+    std::va_list arguments;
+    va_start(arguments, format);
+    const int length = std::vfprintf(stderr, format, arguments);
+    va_end(arguments);
+    std::fputc('\n', stderr);
+    return length;
+}
+
+void* find_service(const char* name) {
+    return std::strcmp(name, "err_printf") == 0 ? reinterpret_cast<void*>(&print_error) : nullptr;
+}
+
+struct file_closer {
+    void operator()(std::FILE* file) const { std::fclose(file); }
+};
+using file_ptr = std::unique_ptr<std::FILE, file_closer>;
+
+file_ptr open_file(const std::string& name, const char* mode) {
+    file_ptr file(std::fopen(name.c_str(), mode));
+    if (!file) fail("cannot open " + name);
+    return file;
+}
+
+class picture_writer {
+public:
+    explicit picture_writer(const std::string& name)
+        : is_y4m_(name.size() > 4 && name.compare(name.size() - 4, 4, ".y4m") == 0),
+          file_(open_file(name, "wb")) {}
+
+    void write(const frame_record& frame, const sps_t& sps, const sequence_info& info) {
+        if (is_y4m_) begin_y4m_frame(frame, sps, info);
+        for (int plane = 0; plane < 3; ++plane) {
+            const uint32_t subsampling = plane ? 2 : 1;
+            const size_t sample_size = (plane ? sps.BitDepthC : sps.BitDepthY) > 8 ? 2 : 1;
+            const size_t row_size = frame.width / subsampling * sample_size;
+            for (uint32_t row = 0; row < frame.height / subsampling; ++row) {
+                const uint8_t* samples = frame.planes[plane] + size_t{row} * frame.strides[plane];
+                if (std::fwrite(samples, 1, row_size, file_.get()) != row_size) fail("cannot write pictures");
+            }
+        }
+    }
+
+private:
+    void begin_y4m_frame(const frame_record& frame, const sps_t& sps, const sequence_info& info) {
+        if (sps.BitDepthY != sps.BitDepthC) fail("a .y4m cannot hold luma and chroma of different depths");
+        if (width_ == 0) {
+            const bool has_rate = info.time_scale != UINT32_MAX && info.num_units_in_tick != 0;
+            const std::string depth = sps.BitDepthY > 8 ? "p" + std::to_string(sps.BitDepthY) : "mpeg2";
+            width_ = frame.width;
+            height_ = frame.height;
+            std::fprintf(file_.get(), "YUV4MPEG2 W%u H%u F%u:%u Ip C420%s\n", width_, height_,
+                         has_rate ? info.time_scale : 25, has_rate ? info.num_units_in_tick : 1,
+                         depth.c_str());
+        }
+        if (width_ != frame.width || height_ != frame.height)
+            fail("the picture size changes, which a .y4m cannot hold");
+        std::fputs("FRAME\n", file_.get());
+    }
+
+    bool is_y4m_;
+    file_ptr file_;
+    uint32_t width_ = 0, height_ = 0;
+};
+
+class decoder {
+public:
+    explicit decoder(const options& chosen) {
+        void* library = dlopen("libhevcin.so", RTLD_NOW);
+        if (!library) fail(dlerror());
+        const auto open = reinterpret_cast<decltype(&open_hevcin_Video_stream_ex)>(
+            dlsym(library, "open_hevcin_Video_stream_ex"));
+        if (!open) fail(dlerror());
+        stream_ = open(find_service, nullptr);
+        if (!stream_) fail("cannot open a decoder");
+
+        command(CMD_SET_OPTIONS, chosen.flags);
+        command(CMD_SET_THREADING, chosen.threading);
+        command(CMD_SET_THREADS, chosen.threads);
+        if (command(CMD_START, SKIP_NOTHING) != 0) fail("cannot start the decoder");
+        if (!chosen.pictures.empty()) writer_ = std::make_unique<picture_writer>(chosen.pictures);
+    }
+    ~decoder() { stream_->close(stream_); }
+
+    void push(const uint8_t* data, uint32_t size) {
+        while (size) {
+            const uint32_t taken = stream_->push(stream_, data, size);
+            data += taken;
+            size -= taken;
+            take_events();
+        }
+    }
+
+    void finish() {
+        while (stream_->push(stream_, nullptr, 0)) take_events();
+    }
+
+    uint32_t pictures() const { return pictures_; }
+    uint32_t errors() const { return errors_; }
+
+private:
+    uint32_t command(uint32_t code, uint32_t value, void* buf = nullptr, uint32_t size = 0) {
+        return stream_->command(stream_, value, code, buf, size);
+    }
+
+    // The status word has to be cleared, or the next push takes nothing. After an error decoding goes on with
+    // the next unit of the stream.
+    void take_events() {
+        const uint32_t status = command(CMD_GET_AND_CLEAR_STATUS, 0);
+        if (status & STATUS_ERROR) ++errors_;
+        if (!(status & STATUS_PICTURE)) return;
+
+        frame_record frame{}; // FourCC 0: the decoder's own planes
+        const sps_t* sps = nullptr;
+        const sequence_info* info = nullptr;
+        if (command(CMD_GET_FRAME, 0, &frame, sizeof frame) != 0 ||
+            command(CMD_GET_SPS, 0, &sps, sizeof sps) != 0 ||
+            command(CMD_GET_SEQ_INFO_EX, 0, &info, sizeof info) != 0)
+            fail("cannot get the picture");
+        if (writer_) writer_->write(frame, *sps, *info);
+        ++pictures_;
+    }
+
+    video_stream_t* stream_;
+    std::unique_ptr<picture_writer> writer_;
+    uint32_t pictures_ = 0, errors_ = 0;
+};
+
+} // namespace
+
+int main(int count, char** arguments) {
+    const options chosen(count, arguments);
+    const file_ptr input = open_file(chosen.stream, "rb");
+    decoder decoder(chosen);
+
+    using clock = std::chrono::steady_clock;
+    const auto start = clock::now();
+    auto next_report = start;
+    auto report = [&](const char* end) {
+        const double seconds = std::chrono::duration<double>(clock::now() - start).count();
+        std::fprintf(stderr, "%u pictures, %.1f per second, %u errors%s", decoder.pictures(),
+                     decoder.pictures() / std::max(seconds, 1e-3), decoder.errors(), end);
+    };
+
+    std::vector<uint8_t> piece(chosen.push);
+    while (const size_t size = std::fread(piece.data(), 1, piece.size(), input.get())) {
+        decoder.push(piece.data(), static_cast<uint32_t>(size));
+        if (isatty(STDERR_FILENO) && clock::now() >= next_report) {
+            report("   \r");
+            next_report = clock::now() + std::chrono::milliseconds(200);
+        }
+    }
+    decoder.finish();
+    report("\n");
+}
