@@ -12,17 +12,21 @@ public:
 
     static ctu_storage_layout::geometry storage_geometry(const sps_t& sps);
 
-    ctu_data_record record(uint32_t ctb_address) const { return layout.record(storage(), ctb_address); }
-    std::byte* storage() const { return storage_; }
+    // Written by syntax decoding, CTB by CTB.
+    ctu_data_record record(uint32_t ctb_address) { return layout.record(storage(), ctb_address); }
+    std::byte* storage() { return block_.data(); }
+
+    // Makes a CTB intra, without motion, coefficients and SAO.
+    void clear_record(uint32_t ctb_address);
 
     picture_c& picture;
+    const ctu_storage_layout::geometry geometry;
     const ctu_storage_layout layout;
     Segments segments;
     const Tiles* tiles = nullptr; // of the picture's PPS; set before its first CTU is decoded
 
 private:
     aligned_buffer_c<std::byte, 64> block_;
-    std::byte* storage_;
 };
 
 } // namespace dec_hevc_core

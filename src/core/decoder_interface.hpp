@@ -1,25 +1,17 @@
 // What the decoder core and the library around it know of each other.
 #pragma once
 
+#include "hevcin_records.h"
 #include "platform/allocator.hpp"
 
 #include <cstddef>
 #include <cstdint>
 #include <memory>
 
-struct nal_header_t;
-struct vps_t;
-struct sps_t;
-struct pps_t;
-struct slice_header_t;
-struct picture_frame_info;
 
 class SharedThreadPool;
 
 namespace dec_hevc_core {
-
-struct sei_message_record;
-struct sei_message_list;
 
 // User data as it travels with a picture. The bytes belong to the picture and stay until its last release.
 struct user_data_record {

@@ -2,13 +2,9 @@
 // slice. A value: it borrows what it points to.
 #pragma once
 
-#include <cstdint>
+#include "hevcin_records.h"
 
-struct vps_t;
-struct sps_t;
-struct pps_t;
-struct slice_header_t;
-struct st_ref_pic_set_t;
+#include <cstdint>
 
 namespace dec_hevc_core {
 

@@ -5,7 +5,9 @@
 #include "core/decoder_interface.hpp"
 #include "core/param_set_refs.hpp"
 #include "core/picture_plane.hpp"
+#include "core/picture_ref.hpp"
 #include "core/sei_messages.hpp"
+#include "core/user_data.hpp"
 #include "hevcin_records.h"
 
 #include <array>
@@ -20,9 +22,7 @@ class decoder_c;
 // Bits of picture_c::state.
 namespace picture_state {
 enum : uint32_t {
-    in_dpb = 0x1,  // kept as a reference
-    in_use = 0x2,  // reference of a picture that is being decoded
-    skipped = 0x4, // together with not_output: never decoded
+    skipped = 0x4,    // never decoded, and not put out either
     not_output = 0x8,
     damaged = 0x10,
     last_of_pipeline = 0x20,
@@ -34,14 +34,19 @@ enum : uint32_t {
 };
 }
 
-// Where a picture is on its way to the host.
-enum class output_state : uint32_t { free, acquired, prepared, reordering, queued };
-
 // Progress of one CTU. Pictures that refer to it wait for `complete`.
 enum class ctu_state : uint32_t { waiting, parsed, reconstructed, filtered, complete };
 
 class picture_c final : public i_picture {
 public:
+    // What the picture's sequence asks of the output process, for the temporal layers that are decoded.
+    struct output_limits {
+        unsigned max_dec_pic_buffering = 1, max_num_reorder = 0, max_latency_pictures = 0;
+
+        output_limits() = default;
+        output_limits(const sps_t& sps, unsigned temporal_layers);
+    };
+
     picture_c(const allocator_pair& memory, decoder_c& decoder, uint8_t pool_index);
     ~picture_c() override;
 
@@ -52,48 +57,65 @@ public:
     bool get_frame_info(const picture_frame_info*& out) override;
     bool get_sei_messages(sei_message_list& out) override;
 
-    // Binds a free picture to the parameter sets of its first slice, with buffers that fit. Throws
-    // std::bad_alloc when there is no room for them; false when a set is missing.
-    bool prepare(const param_set_refs& refs);
-    void free_buffers();
+    // Takes the picture, with one reference, when it is free.
+    bool acquire();
+    bool is_free() const { return free_.load(std::memory_order_acquire); }
 
-    // Does a picture with these parameter sets need other planes or other CTB storage?
+    // Binds an acquired picture to the parameter sets of its first slice, with buffers that fit. Throws
+    // std::bad_alloc when there is no room for them.
+    void prepare(const param_set_refs& refs);
+
+    // Does a picture with these parameter sets need other planes? False for incomplete sets.
     bool format_changed(const param_set_refs& refs) const;
+
+    // Adds a slice segment; see Segments::add_segment().
+    bool add_segment(const slice_header_t& header, std::span<const uint8_t> data);
 
     // Returns when the CTU of this (reference) picture is complete; before that, other tasks may run on this
     // thread. Only several pictures in flight ever wait here.
     void wait_for_region(uint32_t ctb_address);
 
     std::atomic<ctu_state>& ctu(uint32_t ctb_address) { return ctu_states_[ctb_address]; }
-    uint32_t ctu_count() const { return ctu_count_; }
+    uint32_t ctu_count() const { return static_cast<uint32_t>(ctu_states_.size()); }
 
-    // Has this state bit?
+    // The end of decoding, however it came: CTUs that were never parsed become intra, without motion and SAO,
+    // and all are complete, so that later pictures neither wait for them nor read what was there before.
+    void complete_ctus();
+
     bool is(uint32_t bits) const { return (state.load(std::memory_order_acquire) & bits) != 0; }
-    bool is_skipped() const { return is(picture_state::skipped) && is(picture_state::not_output); }
-    void mark_damaged();
+    void mark(uint32_t bits) { state.fetch_or(bits, std::memory_order_acq_rel); }
 
     decoder_c& decoder;
     const uint8_t pool_index; // also its identity among the pictures alive
 
-    int32_t poc = 0;            // PicOrderCntVal
-    uint32_t decode_number = 0; // position in decoding order
-    int64_t needed_until =
-        0; // decode number up to which the DPB counts it; always_needed while it is in there
+    int32_t poc = 0;              // PicOrderCntVal
+    uint32_t decode_number = 0;   // position in decoding order
     uint8_t first_slice_type = 2; // 0 B, 1 P, 2 I
     bool no_padding = false;      // no later picture predicts from this one: the filter leaves the margins
-    std::atomic<uint32_t> state{0};
-    std::atomic<output_state> output{output_state::free};
-    std::atomic<uint32_t> reference_uses{0}; // pictures being decoded that refer to this one
+    output_limits limits;
+    std::atomic<uint32_t> state{0}; // picture_state bits
 
     std::array<picture_plane, 3> planes;
     std::unique_ptr<coding_tree_c> tree; // null until the picture has been prepared
+    host_vector<picture_ref> references; // what it predicts from, until it is decoded
 
+    // The picture keeps these sets until it is prepared anew.
     const vps_t* vps = nullptr;
     const sps_t* sps = nullptr;
     const pps_t* pps = nullptr;
 
     hevc_sei_messages_c sei;
+    user_data_copy user_data, user_data2; // of the two rings
     picture_frame_info frame_info{};
+
+private:
+    void lay_out(const sps_t& sps);
+    void bind(const param_set_refs& refs);
+
+    std::atomic<uint32_t> reference_count_{0};
+    std::atomic<bool> free_{true}; // set last, when everything else is ready for the next use
+    aligned_buffer_c<std::byte, 64> samples_;
+    host_vector<std::atomic<ctu_state>> ctu_states_;
 };
 
 } // namespace dec_hevc_core

@@ -23,12 +23,8 @@ public:
     // Builds the maps below, once all segments are there.
     void prepare(const Tiles& tiles);
 
-    // Keeps the reference pictures of all segments while this picture is decoded.
-    void hold_references();
-    void release_references();
-
     // Forgets the segments; their memory stays for the next picture.
-    void reset();
+    void reset() { count_ = 0; }
 
     uint32_t count() const { return count_; }
     Segment& operator[](uint32_t index) const { return *segments_[index]; }
@@ -42,7 +38,6 @@ private:
     picture_c& picture_;
     host_vector<std::unique_ptr<Segment>> segments_;
     uint32_t count_ = 0;
-    bool holding_ = false;
 };
 
 } // namespace dec_hevc_core

@@ -1,13 +1,11 @@
 // How a picture is divided into tiles.
 #pragma once
 
+#include "hevcin_records.h"
 #include "platform/allocator.hpp"
 
 #include <cstdint>
 #include <vector>
-
-struct sps_t;
-struct pps_t;
 
 namespace dec_hevc_core {
 
@@ -29,6 +27,8 @@ struct Breakdown {
 class Tiles : public CExtAllacator {
 public:
     explicit Tiles(const allocator_pair& memory);
+
+    static Tiles& of(const pps_t& pps) { return *static_cast<Tiles*>(pps.tiles); }
 
     // Needs the SPS's derived fields and the PPS's complete column widths and row heights.
     void configure(const sps_t& sps, const pps_t& pps);

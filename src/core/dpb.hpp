@@ -1,0 +1,95 @@
+// The decoded picture buffer: which pictures are kept for reference, and when each goes to the host.
+#pragma once
+
+#include "core/picture.hpp"
+#include "core/tiles.hpp"
+
+#include <array>
+#include <mutex>
+#include <span>
+
+namespace dec_hevc_core {
+
+// Every operation locks the buffer, so that worker threads may end pictures while the host's thread begins
+// others. What is decided depends only on the order of pictures, never on how far their decoding has come.
+class dpb_c {
+public:
+    static constexpr unsigned max_pictures = 146;
+
+    explicit dpb_c(const allocator_pair& memory);
+
+    // Sizes the pool for the sequence and takes the output order from the decoder's settings.
+    void configure(const param_set_refs& refs);
+
+    // A free picture, or null when all are in use.
+    picture_ref acquire_picture(decoder_c& decoder);
+
+    // Keeps a picture, whose slices are complete, as a reference, and applies the reference picture set of the
+    // one after it (8.3.2). That one holds its references from now on.
+    void begin_picture(picture_c& picture, const param_set_refs& following);
+
+    // RefPicList0 and RefPicList1 of a slice of that following picture (8.3.4).
+    void build_ref_pic_lists(Segment& segment) const;
+
+    // Takes a decoded picture to wait for its output, and puts out what is due before the following picture
+    // is decoded (C.5.2). Pictures come in decoding order.
+    void bump(picture_ref picture, const param_set_refs& following);
+
+    // Puts out all that wait.
+    void flush_output();
+    // The next picture for the host, or null.
+    picture_ref pop_output();
+    // Drops every picture on its way to the host.
+    void clear_output();
+
+    // Pictures that are not referenced any more are free; are there none, and no room for another one?
+    bool all_pictures_busy() const;
+    // Room for one more picture than the sequence needs; false at the limit.
+    bool grow_pool();
+
+    // Forgets all pictures. Nobody may hold one.
+    void reset();
+
+private:
+    struct candidate {
+        picture_c* picture; // null: missing, but named by the set
+        bool long_term;
+    };
+    struct candidate_list {
+        static constexpr unsigned capacity = 16;
+        std::array<candidate, capacity> entry;
+        unsigned count = 0;
+
+        void add(candidate c) {
+            if (count < capacity) entry[count++] = c;
+        }
+        void add(const candidate_list& more) {
+            for (unsigned i = 0; i < more.count; ++i) add(more.entry[i]);
+        }
+    };
+    // A reference picture, and for a while the memory of one: a picture in decoding order before the one that
+    // dropped it must still count it, however early that happened.
+    struct kept_picture {
+        static constexpr uint32_t never = UINT32_MAX;
+        picture_ref picture;
+        uint32_t decode_number;
+        uint32_t dropped_by = never; // decode number of the picture whose set left it out
+    };
+
+    void size_pool(const param_set_refs& refs);
+    void apply_reference_set(const param_set_refs& refs);
+    void output_first();
+
+    const allocator_pair memory_;
+    mutable std::mutex mutex_;
+    unsigned pool_size_ = 1;
+    bool output_by_poc_ = false;
+
+    host_vector<std::unique_ptr<picture_c>> pool_;
+    host_vector<kept_picture> references_; // in decoding order
+    host_vector<picture_ref> reorder_;    // decoded pictures that wait for output, in decoding order
+    host_vector<picture_ref> output_;     // pictures for the host, in output order
+    std::array<candidate_list, 2> candidates_; // RefPicListTemp0 and RefPicListTemp1, one pass each
+};
+
+} // namespace dec_hevc_core

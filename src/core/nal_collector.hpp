@@ -1,0 +1,49 @@
+// Cuts the byte stream into NAL units (Annex B) and takes the emulation prevention bytes out (7.4.2).
+#pragma once
+
+#include "platform/allocator.hpp"
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+namespace dec_hevc_core {
+
+class nal_collector_t {
+public:
+    explicit nal_collector_t(const allocator_pair& memory) : buffer_(memory), dropped_(memory) {}
+
+    // Takes bytes up to the end of the start code that ends the unit, or all of them. Returns how many.
+    // Throws std::bad_alloc; the unit is lost then, and clear() must follow.
+    size_t collect(std::span<const uint8_t> bytes);
+
+    // The stream has ended, and the unit with it.
+    void end_stream();
+
+    // Is there a whole unit?
+    bool complete() const { return complete_; }
+
+    // Without trailing zero bytes; may be empty.
+    std::span<const uint8_t> unit() const { return {buffer_.data(), size_}; }
+    // Where emulation prevention bytes were dropped, counted in received bytes from the unit's first one.
+    std::span<const uint32_t> dropped_positions() const { return dropped_; }
+
+    // Makes room for the next unit.
+    void next_unit();
+    // Forgets the stream; bytes count again from the next start code on.
+    void clear();
+
+private:
+    void append(std::span<const uint8_t> bytes);
+    void finish_unit();
+
+    aligned_buffer_c<uint8_t> buffer_;
+    size_t size_ = 0;
+    std::vector<uint32_t, host_allocator_of<uint32_t>> dropped_;
+    uint32_t zeros_ = 0;     // zero bytes received last, at most 2
+    bool in_unit_ = false;   // a start code has been seen
+    bool complete_ = false;
+};
+
+} // namespace dec_hevc_core
