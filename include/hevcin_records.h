@@ -162,8 +162,10 @@ typedef struct st_ref_pic_set_t {
     uint8_t UsedByCurrPic[17];
     uint8_t delta_poc_msb_present_flag[17]; /* long-term pictures: 0 when only the POC's LSBs are known */
     uint8_t inter_rps_flags[17];            /* by entry of the predicting set: 1 used, 2 kept, 0 left out */
-    uint8_t num_long_term;                  /* of the entries */
-    uint8_t num_entries;                    /* with the long-term pictures, at most 16 */
+    /* In a slice header: how many of the entries are long-term pictures. In an SPS, with inter prediction:
+     * how many inter_rps_flags there are. */
+    uint8_t num_long_term_or_flags;
+    uint8_t num_entries; /* with the long-term pictures, at most 16 */
     uint8_t NumNegativePics;
     uint8_t NumPositivePics;
 } st_ref_pic_set_t;
@@ -223,7 +225,10 @@ typedef struct sps_t {
     vui_parameters_t vui;
     uint8_t sps_extension_flag;
     uint8_t sps_extension_data_flag; /* the last one */
-    uint8_t reserved2[4];
+    /* 1: any of the 44 bits behind the general profile's flags is set. Such a stream follows later editions
+     * of H.265, where SAO offsets are not scaled by bit depth. */
+    uint8_t profile_reserved_bits;
+    uint8_t reserved2[3];
     uint32_t sequence_number; /* counts the sets that were received */
     uint8_t activated;        /* 1 once a slice has referred to the set: the fields below are valid */
     uint32_t use_count;       /* the decoder's; changes at any time */

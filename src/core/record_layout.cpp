@@ -126,7 +126,7 @@ AT(st_ref_pic_set_t, DeltaPoc, 4);
 AT(st_ref_pic_set_t, UsedByCurrPic, 72);
 AT(st_ref_pic_set_t, delta_poc_msb_present_flag, 89);
 AT(st_ref_pic_set_t, inter_rps_flags, 106);
-AT(st_ref_pic_set_t, num_long_term, 123);
+AT(st_ref_pic_set_t, num_long_term_or_flags, 123);
 AT(st_ref_pic_set_t, num_entries, 124);
 AT(st_ref_pic_set_t, NumNegativePics, 125);
 AT(st_ref_pic_set_t, NumPositivePics, 126);

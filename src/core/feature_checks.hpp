@@ -1,0 +1,16 @@
+// Does the decoder support what a sound parameter set asks for?
+#pragma once
+
+#include "core/parameter_sets.hpp"
+
+namespace dec_hevc_core {
+
+// The host's "err_printf".
+using print_fn = int (*)(const char* format, ...);
+
+// False after a line for every reason and a summary. The set is to be dropped then.
+bool check_sps_support(print_fn print, const sps_t& sps);
+// `sps`: the current SPS that the PPS names, or null.
+bool check_pps_support(print_fn print, const pps_t& pps, const sps_t* sps);
+
+} // namespace dec_hevc_core
