@@ -1,0 +1,161 @@
+// The numbered commands of the stream object.
+#include "interface/hevc_dec_wrapper.hpp"
+#include "interface/native_frame.hpp"
+#include "interface/stream_information.hpp"
+
+#include <algorithm>
+#include <cstring>
+
+using namespace dec_hevc_core;
+
+namespace {
+
+constexpr uint32_t done = 0;
+
+// Writes an address to the host's buffer, which need not be aligned.
+uint32_t give(const void* record, void* buf) {
+    if (!record) return COMMAND_FAILED;
+    std::memcpy(buf, &record, sizeof record);
+    return done;
+}
+
+void fill_defaults(void* buf) {
+    static_assert(sizeof(host_defaults) == 1684);
+    host_defaults defaults{.size = sizeof defaults, .version = 3, .values = {}};
+    defaults.values[0] = 128;
+    defaults.values[(856 - 8) / 4] = 1;
+    defaults.values[(864 - 8) / 4] = 1;
+    std::memcpy(buf, &defaults, sizeof defaults);
+}
+
+} // namespace
+
+const picture_frame_info* hevc_dec_wrapper::held_frame() const {
+    const picture_frame_info* info = nullptr;
+    return held_ && held_->get_frame_info(info) ? info : nullptr;
+}
+
+hevc_dec_wrapper::parameter_sets hevc_dec_wrapper::current_sets() const {
+    const picture_frame_info* frame = held_frame();
+    return frame ? parameter_sets{frame->sps, frame->pps, frame->vps} : last_sets_;
+}
+
+uint32_t hevc_dec_wrapper::get_frame(frame_record& out) {
+    const picture_frame_info* frame = held_frame();
+    if (!frame || !started_) return COMMAND_FAILED;
+    if (out.fourcc != 0) return converter_->convert(*frame, out) ? done : COMMAND_FAILED;
+    describe_native_frame(*frame, out);
+    return done;
+}
+
+uint32_t hevc_dec_wrapper::give_sequence_info(bool details, void* buf) {
+    const parameter_sets sets = current_sets();
+    if (!sets.sps) return COMMAND_FAILED;
+    describe_sequence(*sets.sps, sequence_info_);
+    if (details) describe_sequence_details(*sets.sps, sets.vps, sequence_info_);
+    return give(&sequence_info_, buf);
+}
+
+uint32_t hevc_dec_wrapper::give_picture_info(bool details, void* buf) {
+    const picture_frame_info* frame = held_frame();
+    if (!frame) return COMMAND_FAILED;
+    describe_picture(*frame, picture_info_);
+    if (details) {
+        sei_message_list messages{};
+        held_->get_sei_messages(messages);
+        describe_picture_details(*frame, messages, picture_info_);
+    }
+    return give(&picture_info_, buf);
+}
+
+uint32_t hevc_dec_wrapper::command(uint32_t code, uint32_t value, void* buf, uint32_t size) {
+    const bool takes_address = buf && size >= sizeof(void*);
+    const auto add_user_data = [&](decoder_option ring) {
+        const user_data_item item{static_cast<const uint8_t*>(buf), std::min(size, 256u)};
+        return buf && decoder_->set_option(ring, &item) ? done : COMMAND_FAILED;
+    };
+
+    switch (code) {
+    case CMD_RESET:
+        status_ = 0;
+        reset_stream();
+        set_started(false);
+        return done;
+    case CMD_START:
+        decoder_->set_option(decoder_option::skip_mode, &value);
+        return !started_ && start() ? done : COMMAND_FAILED;
+    case CMD_STOP:
+        status_ = 0;
+        set_started(false);
+        return done;
+    case CMD_FLUSH:
+        decoder_->flush(true);
+        status_ = 0;
+        held_.reset();
+        return may_go_on() ? done : COMMAND_FAILED;
+    case CMD_NOP:
+        return done;
+
+    case CMD_GET_STATUS:
+        return status_;
+    case CMD_GET_AND_CLEAR_STATUS:
+        return std::exchange(status_, 0);
+
+    case CMD_SET_OPTIONS:
+        settings_.output_by_poc = (value & OPTION_OUTPUT_ORDER) != 0;
+        return done;
+    case CMD_SET_THREADING:
+    case CMD_SET_THREADING_ALT:
+        settings_.threading_mode = value <= 2 ? static_cast<int32_t>(value) : -1;
+        return done;
+    case CMD_SET_THREADS:
+    case CMD_SET_THREADS_ALT:
+        settings_.thread_count = static_cast<uint16_t>(value);
+        return done;
+    case CMD_SET_MODE_B:
+        settings_.mode_word = value == 0 || value == 2 ? value : 1;
+        return done;
+    case CMD_SET_TEMPORAL_LAYERS:
+        if (value < 1 || value > 7) value = 7;
+        decoder_->set_option(decoder_option::temporal_layers, &value);
+        return done;
+
+    case CMD_GET_SEQ_INFO:
+    case CMD_GET_SEQ_INFO_EX:
+        return takes_address ? give_sequence_info(code == CMD_GET_SEQ_INFO_EX, buf) : COMMAND_FAILED;
+    case CMD_GET_PIC_INFO:
+    case CMD_GET_PIC_INFO_EX:
+        return takes_address ? give_picture_info(code == CMD_GET_PIC_INFO_EX, buf) : COMMAND_FAILED;
+    case CMD_GET_VPS:
+        return takes_address ? give(current_sets().vps, buf) : COMMAND_FAILED;
+    case CMD_GET_SPS:
+        return takes_address ? give(current_sets().sps, buf) : COMMAND_FAILED;
+    case CMD_GET_PPS:
+        return takes_address ? give(current_sets().pps, buf) : COMMAND_FAILED;
+    case CMD_GET_FRAME:
+        return buf ? get_frame(*static_cast<frame_record*>(buf)) : COMMAND_FAILED;
+    case CMD_GET_SEI:
+        if (!buf) return COMMAND_FAILED;
+        return held_ && held_->get_sei_messages(*static_cast<sei_message_list*>(buf)) ? done
+                                                                                      : COMMAND_NOTHING;
+
+    case CMD_ADD_USER_DATA:
+        return add_user_data(decoder_option::add_user_data);
+    case CMD_ADD_USER_DATA2:
+        return add_user_data(decoder_option::add_user_data2);
+    case CMD_GET_USER_DATA:
+    case CMD_GET_USER_DATA2: {
+        const bool first_ring = code == CMD_GET_USER_DATA;
+        if (!buf || (!held_ && first_ring)) return COMMAND_FAILED;
+        user_data_record data{};
+        const bool found = held_ && (first_ring ? held_->take_user_data(data) : held_->take_user_data2(data));
+        return found && data.size ? give(data.data, buf) : COMMAND_NOTHING;
+    }
+
+    case CMD_GET_DEFAULTS:
+        if (!buf || size != sizeof(host_defaults)) return COMMAND_FAILED;
+        fill_defaults(buf);
+        return done;
+    }
+    return COMMAND_FAILED;
+}

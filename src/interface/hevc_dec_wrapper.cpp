@@ -1,0 +1,162 @@
+#include "interface/hevc_dec_wrapper.hpp"
+
+#include <algorithm>
+
+using namespace dec_hevc_core;
+
+namespace {
+
+// What on_picture_output raises: a picture, and room for a host to look at its parameter sets again.
+constexpr uint32_t picture_bits = 0x700900;
+static_assert((picture_bits & STATUS_PICTURE) && (picture_bits & STATUS_SPS) && (picture_bits & STATUS_PPS));
+
+constexpr uint32_t old_slice_bit = 0x400; // hosts know it as one more reason to look before the start
+constexpr uint32_t stop_bits = 0x4700000;
+constexpr uint32_t stop_bits_before_start = stop_bits | STATUS_SPS | STATUS_PPS | old_slice_bit;
+
+} // namespace
+
+hevc_dec_wrapper::hevc_dec_wrapper(const allocator_pair& memory, get_rc_t lookup, void* application)
+    : CExtAllacator(memory),
+      lookup_(lookup),
+      application_(application),
+      sps_callback_(host_callback("sps_callback")),
+      pps_callback_(host_callback("pps_callback")),
+      vps_callback_(host_callback("vps_callback")),
+      sei_callback_(host_callback("sei_callback")),
+      slice_header_callback_(host_callback("slice_header_callback")),
+      pic_callback_(host_callback("pic_callback")),
+      pic_decoded_callback_(host_callback("pic_decoded_callback")),
+      pic_output_callback_(host_callback("pic_output_callback")),
+      nalu_callback_(host_callback("nalu_callback")),
+      error_callback_(host_callback<host_error_callback_t>("error_callback")),
+      converter_(make_object<pixel_converter_c>(memory)),
+      decoder_(create_decoder({.services = this, .callbacks = this})) {}
+
+void hevc_dec_wrapper::reset_stream() {
+    held_.reset();
+    decoder_->reset();
+}
+
+void hevc_dec_wrapper::reset() {
+    reset_stream();
+    // A started stream refuses the start command, so it has to be ready again by itself.
+    if (started_) start();
+}
+
+void hevc_dec_wrapper::set_started(bool started) {
+    started_ = started;
+    const uint32_t value = started;
+    decoder_->set_option(decoder_option::started, &value);
+}
+
+bool hevc_dec_wrapper::start() {
+    // Not started until all went well: a start that fails, or throws, can be tried again.
+    set_started(false);
+    if (!decoder_->start(settings_)) return false;
+    set_started(true);
+    return true;
+}
+
+// Has the host nothing to look at yet?
+bool hevc_dec_wrapper::may_go_on() {
+    if (error_latch_.exchange(false)) status_ |= STATUS_ERROR;
+    if (status_ & STATUS_ERROR) return false;
+    if (!(status_ & (started_ ? stop_bits : stop_bits_before_start))) return true;
+    status_ |= STATUS_STOPPED;
+    return false;
+}
+
+uint32_t hevc_dec_wrapper::push(const uint8_t* data, uint32_t size) noexcept {
+    uint32_t taken = 0;
+    try {
+        if (held_) {
+            held_.reset();
+            status_ = 0;
+        }
+        if (!may_go_on()) return data ? 0 : 1;
+
+        if (!data) {
+            const uint32_t more = decoder_->decode(nullptr, 0, status_);
+            if (more == 0 && may_go_on()) {
+                decoder_->flush(false);
+                may_go_on();
+            }
+            return status_ ? 1 : more;
+        }
+        while (taken < size) {
+            const uint32_t step =
+                std::min(decoder_->decode(data + taken, size - taken, status_), size - taken);
+            taken += step;
+            if (!may_go_on() || step == 0) break;
+        }
+        return taken;
+    } catch (...) {
+        status_ |= STATUS_ERROR;
+        return data ? taken : 1;
+    }
+}
+
+// Without a callback the answer is 1: the decoder then returns to the push loop, which looks at the status
+// word.
+uint8_t hevc_dec_wrapper::report(host_callback_t callback, const void* record) const {
+    return callback ? static_cast<uint8_t>(callback(record, application_)) : 1;
+}
+
+uint8_t hevc_dec_wrapper::report(host_callback_t callback, i_picture& picture) const {
+    const picture_frame_info* info = nullptr;
+    if (!callback || !picture.get_frame_info(info) || !info) return 1;
+    return report(callback, static_cast<const void*>(info));
+}
+
+uint8_t hevc_dec_wrapper::on_sps(const sps_t& sps) {
+    status_ |= STATUS_SPS;
+    last_sets_.sps = &sps;
+    return report(sps_callback_, &sps);
+}
+
+uint8_t hevc_dec_wrapper::on_pps(const pps_t& pps) {
+    status_ |= STATUS_PPS;
+    last_sets_.pps = &pps;
+    return report(pps_callback_, &pps);
+}
+
+uint8_t hevc_dec_wrapper::on_vps(const vps_t& vps) {
+    last_sets_.vps = &vps;
+    return report(vps_callback_, &vps);
+}
+
+uint8_t hevc_dec_wrapper::on_sei(const sei_message_record& message) {
+    status_ |= STATUS_SEI;
+    return report(sei_callback_, &message);
+}
+
+uint8_t hevc_dec_wrapper::on_slice_header(const slice_header_t& header) {
+    return report(slice_header_callback_, &header);
+}
+
+uint8_t hevc_dec_wrapper::on_nalu(const nal_header_t& header) {
+    if (header.nal_unit_type == 5) status_ |= old_slice_bit;
+    return report(nalu_callback_, &header);
+}
+
+uint8_t hevc_dec_wrapper::on_picture(i_picture& picture) { return report(pic_callback_, picture); }
+
+uint8_t hevc_dec_wrapper::on_picture_decoded(i_picture& picture) {
+    return report(pic_decoded_callback_, picture);
+}
+
+uint8_t hevc_dec_wrapper::on_picture_output(i_picture& picture) {
+    held_.reset(&picture);
+    status_ |= picture_bits;
+    sei_message_list messages{};
+    if (picture.get_sei_messages(messages) && messages.bytes) status_ |= STATUS_SEI;
+    return report(pic_output_callback_, picture);
+}
+
+uint8_t hevc_dec_wrapper::on_error(decoder_error_code code) {
+    if (error_callback_)
+        return static_cast<uint8_t>(error_callback_(static_cast<uint32_t>(code), application_));
+    if (code == decoder_error_code::out_of_memory) error_latch_ = true;
+    return code != decoder_error_code::ctu_data;
+}
