@@ -1,0 +1,5 @@
+configure_file(cmake/hevcin.pc.in hevcin.pc @ONLY)
+
+install(TARGETS hevcin)
+install(FILES include/hevcin.h include/hevcin_records.h TYPE INCLUDE)
+install(FILES ${PROJECT_BINARY_DIR}/hevcin.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
