@@ -1,6 +1,7 @@
 #include "filter/margins.hpp"
 
 #include <algorithm>
+#include <cstdint>
 #include <cstring>
 
 namespace hevc::decoder::Filter {
