@@ -1,0 +1,109 @@
+// The binary arithmetic decoder of H.265 (9.3.4.3).
+#pragma once
+
+#include "ctu/arithmetic_tables.hpp"
+
+#include <bit>
+#include <cstdint>
+#include <cstring>
+#include <span>
+
+namespace dec_hevc_core {
+
+// ivlOffset is not shifted bit by bit: it stays in front of the bits that have been read ahead, and
+// ivlCurrRange is scaled up to it. Loops that decode many bins work on a copy of the whole object, which then
+// lives in registers, and store it back.
+class arithmetic_decoder {
+public:
+    // Bypass bins that can be looked at without taking them. More would not fit 64 bits in peek_bypass().
+    static constexpr int window = 21;
+
+    // 9.3.2.5. Past the end of the data follow zeros. Throws a bitstream_error when the first 9 bits are not
+    // allowed.
+    void start(std::span<const uint8_t> data);
+
+    // context: pStateIdx x 2 + valMps.
+    [[gnu::always_inline]] bool decision(uint8_t& context) {
+        const unsigned state = context;
+        const uint32_t lps = range_lps[state >> 1] >> (range_ >> 3 & 24) & 0xFF;
+        const uint32_t mps = range_ - lps;
+        const uint64_t scaled = uint64_t{mps} << ahead_;
+        // Without branches: the bin cannot be predicted, or it would not have been coded.
+        const uint64_t is_lps = -uint64_t{offset_ >= scaled};
+        offset_ -= scaled & is_lps;
+        const uint32_t range = mps ^ ((mps ^ lps) & uint32_t(is_lps));
+        context = next_state[state | (is_lps & 128)];
+        renormalise(range);
+        return (state ^ is_lps) & 1;
+    }
+
+    [[gnu::always_inline]] bool bypass() {
+        const uint64_t scaled = uint64_t{range_} << --ahead_;
+        const uint64_t bin = offset_ >= scaled;
+        offset_ -= scaled & -bin;
+        if (ahead_ < window) refill();
+        return bin;
+    }
+
+    // The next `window` bypass bins, first bin most significant. The range does not change between them, so
+    // they are the quotient of offset and range, which a multiplication finds.
+    [[gnu::always_inline]] uint32_t peek_bypass() const {
+        return uint32_t((offset_ >> (ahead_ - window)) * range_reciprocal[range_ - 256] >> reciprocal_shift);
+    }
+
+    // Takes the first `count` of the bins that peek_bypass() has returned.
+    [[gnu::always_inline]] void skip_bypass(uint32_t bins, int count) {
+        ahead_ -= count;
+        offset_ -= uint64_t{bins >> (window - count)} * range_ << ahead_;
+        if (ahead_ < window) refill();
+    }
+
+    // count: 0 to `window`. First bin most significant.
+    [[gnu::always_inline]] uint32_t bypass_bins(int count) {
+        const uint32_t bins = peek_bypass();
+        skip_bypass(bins, count);
+        return bins >> (window - count);
+    }
+
+    bool terminate() {
+        range_ -= 2;
+        if (offset_ >= uint64_t{range_} << ahead_) return true;
+        renormalise(range_);
+        return false;
+    }
+
+    // After a terminating 1: the data from the next byte boundary on, where PCM samples or another substream
+    // start.
+    std::span<const uint8_t> rest() const {
+        return {next_ - (ahead_ / 8 > padding_ ? ahead_ / 8 - padding_ : 0), end_};
+    }
+
+private:
+    [[gnu::always_inline]] void renormalise(uint32_t range) {
+        const int shift = std::countl_zero(range) - 23;
+        range_ = range << shift;
+        ahead_ -= shift;
+        if (ahead_ < window) refill();
+    }
+
+    [[gnu::always_inline]] void refill() {
+        if (end_ - next_ >= 4) [[likely]] {
+            uint32_t word;
+            std::memcpy(&word, next_, 4);
+            offset_ = offset_ << 32 | __builtin_bswap32(word);
+            next_ += 4;
+            ahead_ += 32;
+        } else {
+            refill_at_end();
+        }
+    }
+    void refill_at_end();
+
+    uint64_t offset_; // ivlOffset and `ahead_` more bits
+    uint32_t range_;  // ivlCurrRange
+    int ahead_;       // `window` to 52 between calls
+    int padding_;     // bytes of 0 that were read past the end
+    const uint8_t *next_, *end_;
+};
+
+} // namespace dec_hevc_core
