@@ -8,7 +8,6 @@
 #include <cstdint>
 #include <memory>
 
-
 class SharedThreadPool;
 
 namespace dec_hevc_core {

@@ -18,18 +18,19 @@ public:
 
     explicit dpb_c(const allocator_pair& memory);
 
-    // Sizes the pool for the sequence and takes the output order from the decoder's settings.
-    void configure(const param_set_refs& refs);
+    // Before the first picture after a start or flush. Sizes the pool for the sequence and takes the output
+    // order from the decoder's settings, as does every change of the SPS.
+    void begin_sequence(const param_set_refs& first);
 
     // A free picture, or null when all are in use.
     picture_ref acquire_picture(decoder_c& decoder);
 
-    // Keeps a picture, whose slices are complete, as a reference, and applies the reference picture set of the
-    // one after it (8.3.2). That one holds its references from now on.
+    // Keeps a picture, whose slices are complete, as a reference, and applies the reference picture set of
+    // the one after it (8.3.2). That one holds its references from now on.
     void begin_picture(picture_c& picture, const param_set_refs& following);
 
-    // RefPicList0 and RefPicList1 of a slice of that following picture (8.3.4).
-    void build_ref_pic_lists(Segment& segment) const;
+    // RefPicList0 and RefPicList1 for the newest slice segment of that following picture (8.3.4).
+    void build_ref_pic_lists(picture_c& picture) const;
 
     // Takes a decoded picture to wait for its output, and puts out what is due before the following picture
     // is decoded (C.5.2). Pictures come in decoding order.
@@ -63,7 +64,7 @@ private:
         void add(candidate c) {
             if (count < capacity) entry[count++] = c;
         }
-        void add(const candidate_list& more) {
+        void append(const candidate_list& more) {
             for (unsigned i = 0; i < more.count; ++i) add(more.entry[i]);
         }
     };
@@ -86,9 +87,9 @@ private:
     bool output_by_poc_ = false;
 
     host_vector<std::unique_ptr<picture_c>> pool_;
-    host_vector<kept_picture> references_; // in decoding order
-    host_vector<picture_ref> reorder_;    // decoded pictures that wait for output, in decoding order
-    host_vector<picture_ref> output_;     // pictures for the host, in output order
+    host_vector<kept_picture> references_;     // in decoding order
+    host_vector<picture_ref> reorder_;         // decoded pictures that wait for output, in decoding order
+    host_vector<picture_ref> output_;          // pictures for the host, in output order
     std::array<candidate_list, 2> candidates_; // RefPicListTemp0 and RefPicListTemp1, one pass each
 };
 

@@ -22,12 +22,10 @@ class decoder_c;
 // Bits of picture_c::state.
 namespace picture_state {
 enum : uint32_t {
-    skipped = 0x4,    // never decoded, and not put out either
+    skipped = 0x4, // never decoded, and not put out either
     not_output = 0x8,
     damaged = 0x10,
     last_of_pipeline = 0x20,
-    first_of_sequence = 0x40, // first picture of a coded video sequence
-    irap = 0x80,
     no_rasl_output = 0x100, // an IRAP picture with NoRaslOutputFlag (8.1.3)
     drop_prior = 0x200,     // pictures that wait for output are dropped before this one (C.5.2.2)
     output_prior = 0x400,   // or put out first
@@ -69,7 +67,7 @@ public:
     bool format_changed(const param_set_refs& refs) const;
 
     // Adds a slice segment; see Segments::add_segment().
-    bool add_segment(const slice_header_t& header, std::span<const uint8_t> data);
+    Segments::placement add_segment(const slice_header_t& header, std::span<const uint8_t> data);
 
     // Returns when the CTU of this (reference) picture is complete; before that, other tasks may run on this
     // thread. Only several pictures in flight ever wait here.
@@ -88,8 +86,9 @@ public:
     decoder_c& decoder;
     const uint8_t pool_index; // also its identity among the pictures alive
 
-    int32_t poc = 0;              // PicOrderCntVal
-    uint32_t decode_number = 0;   // position in decoding order
+    int32_t poc = 0;            // PicOrderCntVal
+    uint32_t decode_number = 0; // position in decoding order
+    uint8_t nal_unit_type = 0;
     uint8_t first_slice_type = 2; // 0 B, 1 P, 2 I
     bool no_padding = false;      // no later picture predicts from this one: the filter leaves the margins
     output_limits limits;

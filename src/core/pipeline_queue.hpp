@@ -3,6 +3,7 @@
 
 #include "core/param_set_refs.hpp"
 #include "core/picture_ref.hpp"
+#include "platform/allocator.hpp"
 
 #include <cstdint>
 #include <memory>
@@ -33,9 +34,10 @@ constexpr type operator&(type a, type b) { return type(uint32_t(a) & uint32_t(b)
 // The pipeline that the decoder's settings ask for with these (complete) parameter sets.
 type choose_type(const dec_hevc_core::param_set_refs& refs);
 
-class queue {
+// Its destructor waits for the pictures in flight.
+class queue : public CExtAllacator {
 public:
-    virtual ~queue() = default; // waits for the pictures in flight
+    using CExtAllacator::CExtAllacator;
 
     // Takes a picture whose slices are complete. `following` belongs to the first slice of the picture after
     // it; at the end of the stream it names only the decoder. True when that picture needs another pipeline:

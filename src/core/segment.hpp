@@ -30,7 +30,8 @@ public:
 
     Segment(const allocator_pair& memory, picture_c& picture);
 
-    // Takes copies of the parsed header and of the slice segment data that follow it. False when there are none.
+    // Takes copies of the parsed header and of the slice segment data that follow it. False when there are
+    // none.
     bool assign(const slice_header_t& header, std::span<const uint8_t> data);
 
     // The bytes of substream k (9.3.1): the whole data without tiles and wavefronts. Throws a bitstream_error

@@ -16,9 +16,12 @@ public:
 
     Segments(const allocator_pair& memory, picture_c& picture);
 
-    // In the order of arrival. False for a segment that belongs to another picture, comes out of order, has
-    // no data or is one too many.
-    bool add_segment(const slice_header_t& header, std::span<const uint8_t> data);
+    // `foreign`: it belongs to another picture. `refused`: it comes out of order, has no data or is one too
+    // many.
+    enum class placement { added, foreign, refused };
+
+    // In the order of arrival.
+    placement add_segment(const slice_header_t& header, std::span<const uint8_t> data);
 
     // Builds the maps below, once all segments are there.
     void prepare(const Tiles& tiles);

@@ -14,8 +14,8 @@ class hevc_sei_messages_c {
 public:
     explicit hevc_sei_messages_c(const allocator_pair& memory) : block_(memory) {}
 
-    // Stores every sei_message of an SEI unit, given without its NAL unit header, and calls stored(record) for
-    // each. A message that reaches past the end of the unit ends it.
+    // Stores every sei_message of an SEI unit, given without its NAL unit header, and calls stored(record)
+    // for each. A message that reaches past the end of the unit ends it.
     template <class Stored> void read_unit(std::span<const uint8_t> rbsp, Stored&& stored) {
         for (message m; next_message(rbsp, m);) stored(append(m));
     }

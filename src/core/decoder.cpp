@@ -1,0 +1,387 @@
+#include "core/decoder.hpp"
+
+#include <algorithm>
+#include <new>
+
+namespace dec_hevc_core {
+
+namespace {
+
+constexpr uint32_t status_error = 0x2;
+
+enum nal_unit_type : uint8_t {
+    rasl_n = 8,
+    rasl_r = 9,
+    bla_w_lp = 16,
+    bla_n_lp = 18,
+    idr_w_radl = 19,
+    idr_n_lp = 20,
+    cra = 21,
+    vps_nut = 32,
+    sps_nut = 33,
+    pps_nut = 34,
+    aud_nut = 35,
+    eos_nut = 36,
+    eob_nut = 37,
+    fd_nut = 38,
+    prefix_sei_nut = 39,
+    suffix_sei_nut = 40,
+};
+
+constexpr bool is_slice(uint8_t type) { return type <= rasl_r || (type >= bla_w_lp && type <= cra); }
+constexpr bool is_irap(uint8_t type) { return type >= bla_w_lp && type <= cra; }
+// No picture of the same temporal sub-layer predicts from it.
+constexpr bool is_sub_layer_non_reference(uint8_t type) { return type <= rasl_n && type % 2 == 0; }
+
+const dec_settings_t default_settings;
+
+int print_nothing(const char*, ...) { return 0; }
+
+print_fn find_print(i_ext_func& services) {
+    void* const function = services.get_resource("err_printf");
+    return function ? reinterpret_cast<print_fn>(function) : print_nothing;
+}
+
+} // namespace
+
+std::unique_ptr<i_dec_hevc> create_decoder(const decoder_creation_record& record) {
+    if (!record.services) return nullptr;
+    return make_object<decoder_c>(host_allocator(record.services->get_resource_lookup()), record);
+}
+
+decoder_c::decoder_c(const allocator_pair& memory, const decoder_creation_record& record)
+    : i_dec_hevc(memory),
+      callbacks_(record.callbacks),
+      shared_pool_(record.shared_pool),
+      print_(find_print(*record.services)),
+      settings_(&default_settings),
+      collector_(memory),
+      sets_(memory),
+      dpb_(memory),
+      prefix_sei_(memory) {}
+
+decoder_c::~decoder_c() { forget_pictures(); }
+
+void decoder_c::forget_pictures() {
+    if (pipeline_) pipeline_->wait_idle();
+    pipeline_.reset();
+    current_.reset();
+    output_.reset();
+    dpb_.reset();
+}
+
+bool decoder_c::start(const dec_settings_t& settings) {
+    if (!callbacks_) return false;
+    hevc::decoder::pipeline::install_kernels();
+    settings_ = &settings;
+    user_data_.clear();
+    user_data2_.clear();
+    last_user_data2_ = {};
+    stream_position_ = unit_position_ = 0;
+    ready_ = true;
+    return true;
+}
+
+void decoder_c::reset() {
+    // Parameter sets that came before the first picture stay.
+    if (!pipeline_) return;
+    forget_pictures();
+    sets_.clear();
+    decode_counter_ = 0;
+    first_of_sequence_ = true;
+    receiving_ = false;
+    ready_ = false;
+}
+
+void decoder_c::flush(bool discard) {
+    if (current_) {
+        if (discard) current_->mark(picture_state::skipped | picture_state::not_output);
+        current_->mark(picture_state::last_of_pipeline);
+        param_set_refs end;
+        end.decoder = this;
+        end.decode_number = decode_counter_;
+        submit_picture(end);
+    }
+    if (pipeline_) pipeline_->wait_idle();
+    first_of_sequence_ = true;
+    receiving_ = false;
+
+    if (discard) {
+        output_.reset();
+        dpb_.clear_output();
+    } else {
+        dpb_.flush_output();
+        deliver_output();
+    }
+
+    collector_.clear();
+    prefix_sei_.clear();
+    user_data_.clear();
+    user_data2_.clear();
+    last_user_data2_ = {};
+}
+
+bool decoder_c::deliver_output() {
+    if (!output_) output_ = dpb_.pop_output();
+    if (!output_) return false;
+    picture_c& picture = *output_.release();
+    if (callbacks_->on_picture_output(picture)) stop_for_output_ = true;
+    return true;
+}
+
+uint32_t decoder_c::decode(const uint8_t* data, size_t size, uint32_t& status) {
+    if (!data || !size) return end_stream(status);
+
+    const std::span<const uint8_t> input(data, std::min<size_t>(size, UINT32_MAX));
+    size_t taken = 0;
+    for (stop_ = stop_for_output_ = false; taken < input.size() && !stop_ && !stop_for_output_;) {
+        if (pipeline_ && !pipeline_->ensure_free_picture()) break;
+        size_t count = input.size() - taken;
+        try {
+            count = collector_.collect(input.subspan(taken));
+        } catch (const std::bad_alloc&) {
+            collector_.clear();
+            status |= status_error;
+            report(decoder_error_code::out_of_memory);
+        }
+        taken += count;
+        stream_position_ += count;
+        if (collector_.complete()) handle_unit(status);
+    }
+    return static_cast<uint32_t>(taken);
+}
+
+uint32_t decoder_c::end_stream(uint32_t& status) {
+    if (pipeline_ && !pipeline_->ensure_free_picture()) return 1;
+    collector_.end_stream();
+    if (collector_.complete()) handle_unit(status);
+    return 0;
+}
+
+void decoder_c::handle_unit(uint32_t& status) {
+    stop_ = stop_for_output_ = false;
+    try {
+        dispatch(collector_.unit(), status);
+    } catch (const std::bad_alloc&) {
+        status |= status_error;
+        report(decoder_error_code::out_of_memory);
+    }
+    collector_.next_unit();
+    unit_position_ = stream_position_;
+}
+
+void decoder_c::dispatch(std::span<const uint8_t> unit, uint32_t& status) {
+    bit_reader reader(unit);
+    if (unit.empty() || !parse_nal_header(nal_, reader)) return;
+    note(callbacks_->on_nalu(nal_));
+    if (nal_.TemporalId >= temporal_layers_) return;
+
+    if (is_slice(nal_.nal_unit_type)) {
+        // first_slice_segment_in_pic_flag is the first bit, and readable when the rest of the header is not.
+        handle_slice(reader, unit.size() > 2 && unit[2] >> 7);
+        return;
+    }
+    bool sound = true;
+    switch (nal_.nal_unit_type) {
+    case vps_nut:
+        sound = parse_vps(sets_.vps, reader);
+        if (sound) note(callbacks_->on_vps(*sets_.vps.last_stored()));
+        break;
+    case sps_nut:
+        sound = store_sps(reader);
+        if (sound) note(callbacks_->on_sps(*sets_.sps.last_stored()));
+        break;
+    case pps_nut:
+        sound = store_pps(reader);
+        if (sound) note(callbacks_->on_pps(*sets_.pps.last_stored()));
+        break;
+    case eos_nut:
+    case eob_nut:
+        first_of_sequence_ = true;
+        break;
+    case prefix_sei_nut:
+    case suffix_sei_nut: {
+        const bool prefix = nal_.nal_unit_type == prefix_sei_nut;
+        if (!prefix && !current_) break;
+        (prefix ? prefix_sei_ : current_->sei)
+            .read_unit(reader.rest(),
+                       [this](const sei_message_record& message) { note(callbacks_->on_sei(message)); });
+        break;
+    }
+    case aud_nut:
+    case fd_nut:
+        break;
+    default:
+        if (nal_.nal_unit_type < bla_w_lp) break; // reserved for later editions
+        print_("ERROR: Unspecified NALU type.");
+        sound = false;
+    }
+    if (!sound) status |= status_error;
+}
+
+bool decoder_c::store_sps(bit_reader& reader) {
+    if (!parse_sps(sets_.sps, reader)) return false;
+    if (check_sps_support(print_, *sets_.sps.last_stored())) return true;
+    sets_.sps.drop_last_stored();
+    return false;
+}
+
+bool decoder_c::store_pps(bit_reader& reader) {
+    if (!parse_pps(sets_.pps, reader)) return false;
+    const pps_t& pps = *sets_.pps.last_stored();
+    if (check_pps_support(print_, pps, sets_.sps.current(pps.pps_seq_parameter_set_id))) return true;
+    sets_.pps.drop_last_stored();
+    return false;
+}
+
+void decoder_c::handle_slice(bit_reader& reader, bool first_segment) {
+    if (!ready_) return prefix_sei_.clear();
+    // Until its picture has begun, a first segment and those behind it belong nowhere.
+    if (first_segment) receiving_ = false;
+
+    const slice_context context{sets_, collector_.dropped_positions(), first_of_sequence_};
+    if (!parse_slice_header(slice_, nal_, reader, context)) {
+        if (receiving_) current_->mark(picture_state::damaged);
+        return refuse_slice(decoder_error_code::slice_refused);
+    }
+    note(callbacks_->on_slice_header(slice_));
+    if (first_segment) {
+        if (!begin_picture()) return refuse_slice(decoder_error_code::picture_setup);
+        receiving_ = true;
+    }
+
+    switch (receiving_ ? current_->add_segment(slice_, reader.rest()) : Segments::placement::foreign) {
+    case Segments::placement::added:
+        dpb_.build_ref_pic_lists(*current_);
+        break;
+    case Segments::placement::refused:
+        current_->mark(picture_state::damaged);
+        [[fallthrough]];
+    case Segments::placement::foreign:
+        refuse_slice(decoder_error_code::slice_refused);
+    }
+}
+
+void decoder_c::refuse_slice(decoder_error_code code) {
+    prefix_sei_.clear();
+    report(code);
+}
+
+bool decoder_c::begin_picture() {
+    hevc_sei_messages_c sei(memory());
+    sei.swap(prefix_sei_);
+    picture_ref next = dpb_.acquire_picture(*this);
+    if (!next) return false;
+
+    const uint8_t type = nal_.nal_unit_type;
+    const bool no_rasl_output = is_irap(type) && (type != cra || first_of_sequence_);
+    param_set_refs refs;
+    refs.decoder = this;
+    refs.pps = sets_.pps.current(slice_.slice_pic_parameter_set_id);
+    refs.sps = sets_.sps.current(refs.pps->pps_seq_parameter_set_id);
+    refs.vps = sets_.vps.current(refs.sps->sps_video_parameter_set_id);
+    refs.reference_set = no_rasl_output ? nullptr : slice_.ref_pic_set; // 8.3.2
+    refs.picture = next.get();
+    refs.poc = slice_.PicOrderCntVal;
+    refs.decode_number = decode_counter_++;
+    refs.nal_unit_type = type;
+    refs.slice_type = slice_.slice_type;
+    try {
+        next->prepare(refs);
+    } catch (const std::bad_alloc&) {
+        report(decoder_error_code::picture_setup);
+        throw;
+    }
+    next->sei.swap(sei);
+    if (!slice_.pic_output_flag) next->mark(picture_state::not_output);
+    if (no_rasl_output)
+        next->mark(picture_state::no_rasl_output |
+                   (type == cra || slice_.no_output_of_prior_pics_flag ? picture_state::drop_prior
+                                                                       : picture_state::output_prior));
+    first_of_sequence_ = false;
+
+    if (!output_) output_ = dpb_.pop_output();
+    bool other_pipeline = true;
+    if (current_)
+        other_pipeline = submit_picture(refs);
+    else
+        dpb_.begin_sequence(refs);
+    if (other_pipeline || !pipeline_) {
+        pipeline_.reset();
+        pipeline_ = hevc::decoder::pipeline::create_pipeline(refs);
+    }
+    current_ = std::move(next);
+    if (output_) deliver_output();
+
+    if (is_irap(type)) {
+        irap_poc_ = refs.poc;
+        irap_no_rasl_output_ = no_rasl_output;
+    }
+    if (const user_data_copy* item = user_data_.choose(unit_position_)) {
+        current_->user_data = *item;
+        user_data_.pop();
+    }
+    attach_identified(user_data2_, unit_position_, refs.slice_type == 0, last_user_data2_,
+                      current_->user_data2);
+    return true;
+}
+
+bool decoder_c::submit_picture(const param_set_refs& following) {
+    picture_c& picture = *current_;
+    if (should_skip(picture)) picture.mark(picture_state::skipped | picture_state::not_output);
+    // Nobody can predict from it: the next picture drops all references, or no sub-layer picture may.
+    picture.no_padding = !following.reference_set || (picture.sps->sps_max_sub_layers == 1 &&
+                                                      is_sub_layer_non_reference(picture.nal_unit_type));
+    return pipeline_->decode_picture(std::move(current_), following);
+}
+
+bool decoder_c::should_skip(const picture_c& picture) const {
+    const uint8_t type = picture.nal_unit_type;
+    if (!started_) return true;
+    // RASL pictures of an IRAP picture with NoRaslOutputFlag refer to pictures that are not there (8.1.3).
+    if ((type == rasl_n || type == rasl_r) && irap_no_rasl_output_ && picture.poc < irap_poc_) return true;
+    switch (skip_mode_) {
+    case skip_unreferenced_b:
+        return picture.first_slice_type == 0 && is_sub_layer_non_reference(type);
+    case skip_all_but_intra:
+        return picture.first_slice_type != 2;
+    case skip_everything:
+        return true;
+    case skip_unreferenced:
+        return is_sub_layer_non_reference(type);
+    default:
+        return false;
+    }
+}
+
+bool decoder_c::set_option(decoder_option option, const void* value) {
+    const auto number = [value] { return *static_cast<const uint32_t*>(value); };
+    const auto queue = [&](user_data_ring& ring) {
+        const auto& item = *static_cast<const user_data_item*>(value);
+        return ring.push({item.data, item.size}, stream_position_);
+    };
+    switch (option) {
+    case decoder_option::started:
+        started_ = number() != 0;
+        return true;
+    case decoder_option::add_user_data:
+        return queue(user_data_);
+    case decoder_option::add_user_data2:
+        return queue(user_data2_);
+    case decoder_option::skip_mode:
+        skip_mode_ = static_cast<uint8_t>(number());
+        return true;
+    case decoder_option::temporal_layers:
+        temporal_layers_ = static_cast<uint8_t>(number());
+        return true;
+    }
+    return false;
+}
+
+bool decoder_c::get_thread_pool(SharedThreadPool*& pool, uint32_t& thread_count) {
+    pool = nullptr;
+    thread_count = 0;
+    return pipeline_ && pipeline_->get_thread_pool(pool, thread_count);
+}
+
+} // namespace dec_hevc_core

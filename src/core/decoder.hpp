@@ -1,0 +1,97 @@
+// The decoder core: from bytes to pictures that go through the pipeline and come out in output order.
+#pragma once
+
+#include "core/decoder_interface.hpp"
+#include "core/dpb.hpp"
+#include "core/feature_checks.hpp"
+#include "core/nal_collector.hpp"
+#include "core/parameter_sets.hpp"
+#include "core/pipeline_queue.hpp"
+#include "core/slice_header.hpp"
+#include "core/user_data.hpp"
+#include "platform/recovery.hpp"
+
+namespace dec_hevc_core {
+
+// A picture is complete when the first slice of the next one arrives, and only then goes to the pipeline,
+// together with that slice's reference picture set: the picture buffer first takes the complete picture in
+// and then chooses the references of the next.
+class decoder_c final : public i_dec_hevc {
+public:
+    decoder_c(const allocator_pair& memory, const decoder_creation_record& record);
+    ~decoder_c() override;
+
+    bool start(const dec_settings_t& settings) override;
+    void reset() override;
+    void flush(bool discard) override;
+    uint32_t decode(const uint8_t* data, size_t size, uint32_t& status) override;
+    bool set_option(decoder_option option, const void* value) override;
+    bool get_thread_pool(SharedThreadPool*& pool, uint32_t& thread_count) override;
+
+    // Hands the next output picture to the host, on the host's thread. False when none waits.
+    bool deliver_output();
+
+    const dec_settings_t& settings() const { return *settings_; }
+    unsigned temporal_layers() const { return temporal_layers_; }
+    i_dec_callbacks& callbacks() const { return *callbacks_; }
+    SharedThreadPool* shared_pool() const { return shared_pool_; }
+    hevc::decoder::pipeline::queue* pipeline() const { return pipeline_.get(); }
+    dpb_c& dpb() { return dpb_; }
+    parameter_sets& sets() { return sets_; }
+
+private:
+    void forget_pictures();
+    uint32_t end_stream(uint32_t& status);
+    void handle_unit(uint32_t& status);
+    void dispatch(std::span<const uint8_t> unit, uint32_t& status);
+    bool store_sps(bit_reader& reader);
+    bool store_pps(bit_reader& reader);
+
+    void handle_slice(bit_reader& reader, bool first_segment);
+    void refuse_slice(decoder_error_code code);
+    // Starts the picture of the slice in hand and submits the one before. False when no picture is free.
+    bool begin_picture();
+    bool submit_picture(const param_set_refs& following);
+    bool should_skip(const picture_c& picture) const;
+    void report(decoder_error_code code) { note(callbacks_->on_error(code)); }
+
+    // What a callback answered. The last answer decides whether decode() returns after the unit, but nothing
+    // overrules the wish to return after an output picture.
+    void note(uint8_t answer) { stop_ = answer != 0; }
+
+    i_dec_callbacks* const callbacks_;
+    SharedThreadPool* const shared_pool_;
+    const print_fn print_;
+    const fault_handler_user fault_handlers_;
+
+    const dec_settings_t* settings_;
+    bool ready_ = false;   // start() has been called since the last reset()
+    bool started_ = false; // while false, pictures are skipped
+    uint8_t skip_mode_ = skip_nothing;
+    uint8_t temporal_layers_ = 7;
+
+    nal_collector_t collector_;
+    uint64_t stream_position_ = 0; // bytes received since the start
+    uint64_t unit_position_ = 0;   // the same where the unit in hand began
+    nal_header_t nal_{};
+    bool stop_ = false, stop_for_output_ = false;
+
+    parameter_sets sets_;
+    slice_header_t slice_{};
+
+    dpb_c dpb_;
+    picture_ref current_; // the picture whose slices are coming in
+    picture_ref output_;  // taken out for the host, not delivered yet
+    std::unique_ptr<hevc::decoder::pipeline::queue> pipeline_;
+    uint32_t decode_counter_ = 0;
+    bool first_of_sequence_ = true; // the next picture begins a coded video sequence
+    bool receiving_ = false;        // current_ is the picture that the latest first slice began
+    int32_t irap_poc_ = 0;          // of the last IRAP picture
+    bool irap_no_rasl_output_ = false;
+
+    hevc_sei_messages_c prefix_sei_; // for the next picture
+    user_data_ring user_data_, user_data2_;
+    user_data_copy last_user_data2_;
+};
+
+} // namespace dec_hevc_core

@@ -1,0 +1,251 @@
+#include "core/dpb.hpp"
+
+#include "core/decoder.hpp"
+#include "platform/processor.hpp"
+
+#include <algorithm>
+
+namespace dec_hevc_core {
+
+namespace {
+
+// maxDpbSize of A.4.2.
+unsigned max_dpb_size(const sps_t& sps) {
+    struct level_limit {
+        uint8_t level_idc;
+        uint32_t max_luma_ps;
+    };
+    static constexpr level_limit limits[] = {
+        {30, 36864},     {60, 122880},    {63, 245760},    {90, 552960},   {93, 983040},
+        {120, 2228224},  {123, 2228224},  {150, 8912896},  {153, 8912896}, {156, 8912896},
+        {180, 35651584}, {183, 35651584}, {186, 35651584},
+    };
+    const auto* limit = std::find_if(std::begin(limits), std::end(limits) - 1, [&](const level_limit& l) {
+        return l.level_idc == sps.profile_tier_level.general.level_idc;
+    });
+    const uint32_t size = uint32_t{sps.pic_width_in_luma_samples} * sps.pic_height_in_luma_samples;
+    if (size <= limit->max_luma_ps >> 2) return 16;
+    if (size <= limit->max_luma_ps >> 1) return 12;
+    if (size <= limit->max_luma_ps * uint64_t{3} >> 2) return 8;
+    return 6;
+}
+
+} // namespace
+
+dpb_c::dpb_c(const allocator_pair& memory)
+    : memory_(memory), pool_(memory), references_(memory), reorder_(memory), output_(memory) {
+    // Room once and for all: worker threads end pictures and must not fail at it.
+    pool_.reserve(max_pictures);
+    references_.reserve(2 * max_pictures);
+    reorder_.reserve(max_pictures);
+    output_.reserve(max_pictures);
+}
+
+void dpb_c::begin_sequence(const param_set_refs& first) {
+    const std::lock_guard lock(mutex_);
+    size_pool(first);
+    apply_reference_set(first);
+}
+
+void dpb_c::size_pool(const param_set_refs& refs) {
+    const sps_t& sps = *refs.sps;
+    const dec_settings_t& settings = refs.decoder->settings();
+    const picture_c::output_limits limits(sps, refs.decoder->temporal_layers());
+    output_by_poc_ = settings.output_by_poc != 0;
+
+    unsigned target = std::max(limits.max_dec_pic_buffering, max_dpb_size(sps));
+    const unsigned threads = std::max<unsigned>(settings.thread_count, cpu_count()) & 0xFF;
+    const bool several_pictures =
+        sps.PicWidthInCtbsY > 3 && settings.threading_mode != 0 && settings.threading_mode != 2;
+    target += several_pictures && threads > limits.max_latency_pictures ? threads + 3
+                                                                        : limits.max_latency_pictures + 4;
+    pool_size_ = std::clamp(target, pool_size_, max_pictures);
+}
+
+picture_ref dpb_c::acquire_picture(decoder_c& decoder) {
+    const std::lock_guard lock(mutex_);
+    for (const auto& picture : pool_)
+        if (picture->acquire()) return picture_ref(picture.get());
+    if (pool_.size() >= pool_size_) return nullptr;
+    pool_.push_back(make_object<picture_c>(memory_, decoder, static_cast<uint8_t>(pool_.size())));
+    pool_.back()->acquire();
+    return picture_ref(pool_.back().get());
+}
+
+void dpb_c::begin_picture(picture_c& picture, const param_set_refs& following) {
+    const std::lock_guard lock(mutex_);
+    if (following.complete() && following.sps != picture.sps) size_pool(following);
+    // A skipped picture has no samples that others could refer to.
+    if (!picture.is(picture_state::skipped) && references_.size() < 2 * max_pictures)
+        references_.push_back({share(picture), picture.decode_number});
+    apply_reference_set(following);
+}
+
+void dpb_c::apply_reference_set(const param_set_refs& refs) {
+    std::array<bool, 2 * max_pictures> named{}; // by place in references_
+    const auto find = [&](int32_t poc, uint32_t mask) -> picture_c* {
+        for (size_t i = references_.size(); i-- > 0;) {
+            picture_c* const picture = references_[i].picture.get();
+            if (!picture || ((picture->poc ^ poc) & mask) != 0 || picture->format_changed(refs)) continue;
+            named[i] = true;
+            return picture;
+        }
+        return nullptr;
+    };
+
+    candidate_list before, after, long_term;
+    if (refs.complete() && refs.reference_set) {
+        const st_ref_pic_set_t& set = *refs.reference_set;
+        const unsigned short_terms = set.NumNegativePics + set.NumPositivePics;
+        for (unsigned i = 0; i < short_terms; ++i) {
+            picture_c* const picture = find(refs.poc + set.DeltaPoc[i], ~0u);
+            if (set.UsedByCurrPic[i]) (i < set.NumNegativePics ? before : after).add({picture, false});
+        }
+        // The first long-term picture comes last in the record.
+        const uint32_t lsb = (1u << refs.sps->log2_max_pic_order_cnt_lsb) - 1;
+        for (unsigned i = set.num_entries; i-- > short_terms;) {
+            picture_c* const picture =
+                find(refs.poc + set.DeltaPoc[i], set.delta_poc_msb_present_flag[i] ? ~0u : lsb);
+            if (set.UsedByCurrPic[i]) long_term.add({picture, true});
+        }
+    }
+
+    for (size_t i = 0; i < references_.size(); ++i)
+        if (references_[i].picture && !named[i]) {
+            references_[i].picture.reset();
+            references_[i].dropped_by = refs.decode_number;
+        }
+
+    candidates_ = {};
+    for (const candidate_list* part : {&before, &after, &long_term}) candidates_[0].append(*part);
+    for (const candidate_list* part : {&after, &before, &long_term}) candidates_[1].append(*part);
+    if (refs.picture)
+        for (unsigned i = 0; i < candidates_[0].count; ++i)
+            if (picture_c* const reference = candidates_[0].entry[i].picture)
+                refs.picture->references.push_back(share(*reference));
+}
+
+void dpb_c::build_ref_pic_lists(picture_c& picture) const {
+    const Segments& segments = picture.tree->segments;
+    Segment& segment = segments[segments.count() - 1];
+    const slice_header_t& header = segment.header;
+    if (header.dependent_slice_segment_flag) {
+        segment.references = segments[segments.count() - 2].references;
+        return;
+    }
+    const unsigned lists = 2 - std::min<unsigned>(header.slice_type, 2);
+
+    const std::lock_guard lock(mutex_);
+    for (unsigned x = 0; x < lists; ++x) {
+        const candidate_list& candidates = candidates_[x];
+        Segment::reference_list& list = segment.references[x];
+        list.count = std::min<uint8_t>(header.num_ref_idx_active[x], 16);
+        for (unsigned i = 0; i < list.count; ++i) {
+            candidate c{nullptr, false};
+            if (candidates.count) {
+                const unsigned place =
+                    header.ref_pic_list_modification_flag[x] ? header.list_entry[x][i] : i % candidates.count;
+                if (place < candidates.count) c = candidates.entry[place];
+            }
+            list.picture[i] = c.picture;
+            list.long_term[i] = c.long_term;
+            list.identity[i] = c.picture ? c.picture->pool_index : Segment::no_picture;
+            list.poc[i] = c.picture ? c.picture->poc : 0;
+        }
+    }
+}
+
+void dpb_c::bump(picture_ref picture, const param_set_refs& following) {
+    const std::lock_guard lock(mutex_);
+    picture->references.clear();
+    const picture_c::output_limits limits = picture->limits;
+    const uint32_t decode_number = picture->decode_number;
+
+    // C.5.2.3. Only pictures that the host will see take a place in the window.
+    if (picture->is(picture_state::not_output)) {
+        picture.reset();
+    } else {
+        reorder_.push_back(std::move(picture));
+    }
+    while (reorder_.size() > limits.max_num_reorder) output_first();
+
+    // What no picture from here on counts can be forgotten.
+    std::erase_if(references_,
+                  [&](const kept_picture& k) { return k.dropped_by <= following.decode_number; });
+    if (!following.complete()) return;
+
+    // C.5.2.2, before the following picture is decoded.
+    const picture_c& next = *following.picture;
+    if (next.is(picture_state::drop_prior)) reorder_.clear();
+    if (next.is(picture_state::output_prior))
+        while (!reorder_.empty()) output_first();
+    if (next.is(picture_state::no_rasl_output)) return;
+
+    const auto is_reference = [&](const picture_c& p) {
+        return std::any_of(references_.begin(), references_.end(),
+                           [&](const kept_picture& k) { return k.decode_number == p.decode_number; });
+    };
+    const auto fullness = [&] {
+        const auto kept = std::count_if(references_.begin(), references_.end(), [&](const kept_picture& k) {
+            return k.decode_number <= decode_number;
+        });
+        const auto waiting = std::count_if(reorder_.begin(), reorder_.end(),
+                                           [&](const picture_ref& p) { return !is_reference(*p); });
+        return static_cast<size_t>(kept + waiting);
+    };
+    while (!reorder_.empty() && fullness() >= limits.max_dec_pic_buffering) output_first();
+}
+
+// The smallest POC, or the first decoded.
+void dpb_c::output_first() {
+    auto first = reorder_.begin();
+    if (output_by_poc_)
+        first = std::min_element(first, reorder_.end(),
+                                 [](const picture_ref& a, const picture_ref& b) { return a->poc < b->poc; });
+    output_.push_back(std::move(*first));
+    reorder_.erase(first);
+}
+
+void dpb_c::flush_output() {
+    const std::lock_guard lock(mutex_);
+    while (!reorder_.empty()) output_first();
+}
+
+picture_ref dpb_c::pop_output() {
+    const std::lock_guard lock(mutex_);
+    if (output_.empty()) return nullptr;
+    picture_ref picture = std::move(output_.front());
+    output_.erase(output_.begin());
+    return picture;
+}
+
+void dpb_c::clear_output() {
+    const std::lock_guard lock(mutex_);
+    reorder_.clear();
+    output_.clear();
+}
+
+bool dpb_c::all_pictures_busy() const {
+    const std::lock_guard lock(mutex_);
+    return pool_.size() >= pool_size_ &&
+           std::none_of(pool_.begin(), pool_.end(), [](const auto& picture) { return picture->is_free(); });
+}
+
+bool dpb_c::grow_pool() {
+    const std::lock_guard lock(mutex_);
+    if (pool_size_ == max_pictures) return false;
+    ++pool_size_;
+    return true;
+}
+
+void dpb_c::reset() {
+    const std::lock_guard lock(mutex_);
+    candidates_ = {};
+    for (const auto& picture : pool_) picture->references.clear();
+    references_.clear();
+    reorder_.clear();
+    output_.clear();
+    pool_.clear();
+}
+
+} // namespace dec_hevc_core

@@ -1,0 +1,182 @@
+#include "core/picture.hpp"
+
+#include "core/decoder.hpp"
+
+#include <algorithm>
+
+namespace dec_hevc_core {
+
+namespace {
+
+constexpr size_t round_up(size_t value, size_t unit) { return (value + unit - 1) / unit * unit; }
+
+bool same_planes(const sps_t& a, const sps_t& b) {
+    return a.pic_width_in_luma_samples == b.pic_width_in_luma_samples &&
+           a.pic_height_in_luma_samples == b.pic_height_in_luma_samples &&
+           a.chroma_format_idc == b.chroma_format_idc && a.MinCbLog2SizeY == b.MinCbLog2SizeY &&
+           a.CtbLog2SizeY == b.CtbLog2SizeY && a.MinTbLog2SizeY == b.MinTbLog2SizeY &&
+           a.MaxTbLog2SizeY == b.MaxTbLog2SizeY && a.BitDepthY == b.BitDepthY && a.BitDepthC == b.BitDepthC;
+}
+
+} // namespace
+
+void picture_releaser::operator()(picture_c* picture) const noexcept { picture->release(); }
+
+picture_ref share(picture_c& picture) {
+    picture.add_ref();
+    return picture_ref(&picture);
+}
+
+picture_c::output_limits::output_limits(const sps_t& sps, unsigned temporal_layers) {
+    const unsigned highest = std::min<unsigned>(sps.sps_max_sub_layers, temporal_layers) - 1;
+    max_dec_pic_buffering = sps.sps_max_dec_pic_buffering[highest];
+    max_num_reorder = sps.sps_max_num_reorder_pics[highest];
+    max_latency_pictures = static_cast<uint8_t>(max_num_reorder + sps.sps_max_latency_increase[highest]);
+}
+
+picture_c::picture_c(const allocator_pair& memory, decoder_c& owner, uint8_t index)
+    : i_picture(memory),
+      decoder(owner),
+      pool_index(index),
+      references(memory),
+      sei(memory),
+      samples_(memory),
+      ctu_states_(memory) {
+    references.reserve(16);
+}
+
+picture_c::~picture_c() { bind({}); }
+
+uint32_t picture_c::add_ref() { return reference_count_.fetch_add(1, std::memory_order_relaxed) + 1; }
+
+uint32_t picture_c::release() {
+    const uint32_t left = reference_count_.fetch_sub(1, std::memory_order_acq_rel) - 1;
+    if (left) return left;
+    references.clear();
+    if (tree) tree->segments.reset();
+    user_data.size = user_data2.size = 0;
+    sei.clear();
+    state.store(0, std::memory_order_relaxed);
+    free_.store(true, std::memory_order_release);
+    return 0;
+}
+
+bool picture_c::acquire() {
+    if (!free_.exchange(false, std::memory_order_acquire)) return false;
+    reference_count_.store(1, std::memory_order_relaxed);
+    return true;
+}
+
+bool picture_c::take_user_data(user_data_record& out) {
+    out = {user_data.bytes.data(), user_data.size, static_cast<uint32_t>(user_data.position)};
+    return std::exchange(user_data.size, 0) != 0;
+}
+
+bool picture_c::take_user_data2(user_data_record& out) {
+    out = {user_data2.bytes.data(), user_data2.size, static_cast<uint32_t>(user_data2.position)};
+    return std::exchange(user_data2.size, 0) != 0;
+}
+
+bool picture_c::get_frame_info(const picture_frame_info*& out) {
+    out = &frame_info;
+    return true;
+}
+
+bool picture_c::get_sei_messages(sei_message_list& out) { return sei.list(out); }
+
+bool picture_c::format_changed(const param_set_refs& refs) const {
+    return refs.complete() && sps && !same_planes(*sps, *refs.sps);
+}
+
+// Gives back the parameter sets held so far and keeps the new ones.
+void picture_c::bind(const param_set_refs& refs) {
+    const auto exchange = [](auto& store, const auto*& held, const auto* set) {
+        if (set) store.hold(*set);
+        if (held) store.release(*held);
+        held = set;
+    };
+    parameter_sets& sets = decoder.sets();
+    exchange(sets.vps, vps, refs.vps);
+    exchange(sets.sps, sps, refs.sps);
+    exchange(sets.pps, pps, refs.pps);
+}
+
+void picture_c::prepare(const param_set_refs& refs) {
+    const bool fits =
+        tree && same_planes(*sps, *refs.sps) && tree->geometry == coding_tree_c::storage_geometry(*refs.sps);
+    bind(refs);
+    if (!fits) lay_out(*sps);
+    for (auto& ctu : ctu_states_) ctu.store(ctu_state::waiting, std::memory_order_relaxed);
+
+    poc = refs.poc;
+    decode_number = refs.decode_number;
+    nal_unit_type = refs.nal_unit_type;
+    first_slice_type = refs.slice_type;
+    no_padding = false;
+    limits = output_limits(*sps, decoder.temporal_layers());
+
+    frame_info.sps = sps;
+    frame_info.pps = pps;
+    frame_info.vps = vps;
+    for (unsigned c = 0; c < 3; ++c) {
+        frame_info.plane[c] = reinterpret_cast<uint8_t*>(planes[c].origin);
+        frame_info.stride[c] = static_cast<uint32_t>(planes[c].stride * planes[c].sample_size());
+    }
+    frame_info.slice_segment_count = 0;
+    frame_info.PicOrderCntVal = poc;
+}
+
+void picture_c::lay_out(const sps_t& s) {
+    tree.reset();
+    samples_.release();
+
+    // Vectors may point this far outside; see the clamping of motion vectors.
+    const int margin = s.CtbSizeY + 10;
+    size_t begin[3], size = 0;
+    for (unsigned c = 0; c < 3; ++c) {
+        const int shift_x = c && s.chroma_format_idc <= 2, shift_y = c && s.chroma_format_idc <= 1;
+        picture_plane& plane = planes[c];
+        plane.width = s.pic_width_in_luma_samples >> shift_x;
+        plane.height = s.pic_height_in_luma_samples >> shift_y;
+        plane.margin_x = static_cast<int>(round_up(margin >> shift_x, 16));
+        plane.margin_y = margin >> shift_y;
+        plane.stride = static_cast<ptrdiff_t>(round_up(plane.width + 2 * plane.margin_x, 16));
+        plane.depth = c ? s.BitDepthC : s.BitDepthY;
+
+        begin[c] = size + (plane.stride * plane.margin_y + plane.margin_x) * plane.sample_size();
+        size += plane.stride * plane.sample_size() * (plane.height + 2 * plane.margin_y);
+        size = round_up(size, 64);
+    }
+    // Kernels may read a little past the last row.
+    samples_.reserve(size + 64);
+    // A picture that is only partly decoded must not show what the memory held before.
+    std::fill_n(samples_.data(), samples_.capacity(), std::byte{0});
+    for (unsigned c = 0; c < 3; ++c) planes[c].origin = samples_.data() + begin[c];
+
+    ctu_states_ = host_vector<std::atomic<ctu_state>>(s.PicSizeInCtbsY, memory());
+    tree = make_object<coding_tree_c>(memory(), *this, s);
+}
+
+Segments::placement picture_c::add_segment(const slice_header_t& header, std::span<const uint8_t> data) {
+    const Segments::placement placement = tree->segments.add_segment(header, data);
+    for (uint32_t i = frame_info.slice_segment_count; i < tree->segments.count(); ++i)
+        frame_info.slice_header[i] = &tree->segments[i].header;
+    frame_info.slice_segment_count = tree->segments.count();
+    return placement;
+}
+
+void picture_c::wait_for_region(uint32_t ctb_address) {
+    if (ctu(ctb_address).load(std::memory_order_acquire) != ctu_state::complete)
+        decoder.pipeline()->wait_for_ctu(*this, ctb_address);
+}
+
+void picture_c::complete_ctus() {
+    const bool readable = !is(picture_state::skipped);
+    for (uint32_t address = 0; address < ctu_count(); ++address) {
+        if (readable && ctu(address).load(std::memory_order_acquire) == ctu_state::waiting)
+            tree->clear_record(address);
+        ctu(address).store(ctu_state::complete, std::memory_order_release);
+    }
+}
+
+} // namespace dec_hevc_core

@@ -1,0 +1,64 @@
+#include "core/sei_messages.hpp"
+
+#include <algorithm>
+
+namespace dec_hevc_core {
+
+namespace {
+
+// payloadType and payloadSize (7.3.5): a byte of 0xFF announces another one.
+bool read_ff_coded(std::span<const uint8_t>& bytes, size_t& value) {
+    value = 0;
+    while (!bytes.empty()) {
+        const uint8_t byte = bytes.front();
+        bytes = bytes.subspan(1);
+        value += byte;
+        if (byte != 0xFF) return true;
+    }
+    return false;
+}
+
+} // namespace
+
+bool hevc_sei_messages_c::next_message(std::span<const uint8_t>& rbsp, message& out) {
+    // What remains after the last message is rbsp_trailing_bits().
+    if (rbsp.size() < 2) return false;
+    size_t type, size;
+    if (!read_ff_coded(rbsp, type) || !read_ff_coded(rbsp, size) || size > rbsp.size()) return false;
+    out = {static_cast<uint32_t>(type), rbsp.first(size)};
+    rbsp = rbsp.subspan(size);
+    return true;
+}
+
+const sei_message_record& hevc_sei_messages_c::append(const message& m) {
+    const size_t length = sizeof(sei_message_record) + m.payload.size();
+    if (used_ + length > block_.capacity()) {
+        block_.reserve(std::max<size_t>({1024, 2 * block_.capacity(), used_ + 2 * length}));
+        // The records brought along still point into the old block.
+        for (size_t at = 0; at < used_;) {
+            auto& record = *reinterpret_cast<sei_message_record*>(block_.data() + at);
+            record.payload = block_.data() + (at + sizeof record);
+            at += sizeof record + record.payload_size;
+        }
+    }
+    uint8_t* const place = block_.data() + used_;
+    auto& record = *reinterpret_cast<sei_message_record*>(place);
+    record = {m.type, static_cast<uint32_t>(m.payload.size()), place + sizeof record};
+    std::copy(m.payload.begin(), m.payload.end(), place + sizeof record);
+    used_ += length;
+    ++count_;
+    return record;
+}
+
+bool hevc_sei_messages_c::list(sei_message_list& out) const {
+    out = {reinterpret_cast<const sei_message_record*>(block_.data()), count_, used_};
+    return count_ != 0;
+}
+
+void hevc_sei_messages_c::swap(hevc_sei_messages_c& other) noexcept {
+    std::swap(block_, other.block_);
+    std::swap(used_, other.used_);
+    std::swap(count_, other.count_);
+}
+
+} // namespace dec_hevc_core

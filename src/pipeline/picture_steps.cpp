@@ -1,0 +1,32 @@
+#include "pipeline/picture_steps.hpp"
+
+#include "core/decoder.hpp"
+
+namespace hevc::decoder::pipeline {
+
+using namespace dec_hevc_core;
+
+bool begin_picture(const queue& pipeline, picture_c& picture, const param_set_refs& following) {
+    picture.decoder.dpb().begin_picture(picture, following);
+    picture.tree->tiles = &Tiles::of(*picture.pps);
+    picture.tree->segments.prepare(*picture.tree->tiles);
+    picture.decoder.callbacks().on_picture(picture);
+
+    if (picture.format_changed(following) || pipeline.config_differs(following))
+        picture.mark(picture_state::last_of_pipeline);
+    return picture.is(picture_state::last_of_pipeline);
+}
+
+void report_damage(picture_c& picture) {
+    picture.mark(picture_state::damaged);
+    picture.decoder.callbacks().on_error(decoder_error_code::ctu_data);
+}
+
+void finish_picture(picture_ref picture, const param_set_refs& following) {
+    decoder_c& decoder = picture->decoder;
+    picture->complete_ctus();
+    decoder.callbacks().on_picture_decoded(*picture);
+    decoder.dpb().bump(std::move(picture), following);
+}
+
+} // namespace hevc::decoder::pipeline

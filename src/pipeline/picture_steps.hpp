@@ -1,0 +1,20 @@
+// What every pipeline does with a picture before and after its CTUs.
+#pragma once
+
+#include "core/picture.hpp"
+#include "core/pipeline_queue.hpp"
+
+namespace hevc::decoder::pipeline {
+
+// On the decoder's thread: enters the picture in the picture buffer, prepares its regions and reports it.
+// True when it is the last picture of this pipeline.
+bool begin_picture(const queue& pipeline, dec_hevc_core::picture_c& picture,
+                   const dec_hevc_core::param_set_refs& following);
+
+// Slice data turned out to be damaged; once for each picture.
+void report_damage(dec_hevc_core::picture_c& picture);
+
+// Reports the picture and lets the picture buffer put out what is due. In decoding order, on any thread.
+void finish_picture(dec_hevc_core::picture_ref picture, const dec_hevc_core::param_set_refs& following);
+
+} // namespace hevc::decoder::pipeline
