@@ -21,12 +21,40 @@ SIMD_INLINE __m256i multiply_rounded(__m256i a, __m256i b) { return _mm256_mulhr
 
 // ---- Angular modes
 
-// ((32 - f) * ref[i] + f * ref[i + 1] + 16) >> 5 is ref[i] + ((f * (ref[i + 1] - ref[i]) + 16) >> 5), whose
-// product is a rounded multiplication by f / 32: 16 bits are enough at every depth.
-template <int Width, class Sample> SIMD_INLINE lanes<Width> interpolate(const Sample* ref, int position) {
-    const Sample* p = ref + (position >> 5);
+// A predicted sample is ((32 - f) * ref[i] + f * ref[i + 1] + 16) >> 5, where position is 32 * i + f. For
+// bytes one step forms the sum of both products.
+SIMD_INLINE __m128i weigh(__m128i byte_pairs, int position) {
+    const int f = position & 31;
+    return multiply_rounded(_mm_maddubs_epi16(byte_pairs, all<8>(32 - f + 256 * f)), all<8>(1 << 10));
+}
+template <int Width> SIMD_INLINE __m128i interpolate(const uint8_t* ref, int position) {
+    const uint8_t* p = ref + (position >> 5);
+    return weigh(_mm_unpacklo_epi8(load_bytes<Width>(p), load_bytes<Width>(p + 1)), position);
+}
+
+// For words it is ref[i] + ((f * (ref[i + 1] - ref[i]) + 16) >> 5), a rounded multiplication by f / 32: 16
+// bits are enough at every depth.
+template <int Width> SIMD_INLINE lanes<Width> interpolate(const uint16_t* ref, int position) {
+    const uint16_t* p = ref + (position >> 5);
     const auto a = load<Width>(p), b = load<Width>(p + 1);
     return add(a, multiply_rounded(subtract(b, a), all<Width>((position & 31) << 10)));
+}
+
+template <int N> SIMD_INLINE void predict_row(uint8_t* dst, const uint8_t* ref, int position) {
+    if constexpr (N <= 8) {
+        store<N>(dst, interpolate<N>(ref, position));
+    } else {
+        const uint8_t* p = ref + (position >> 5);
+        for (int x = 0; x < N; x += 16) {
+            const __m128i a = load_bytes<16>(p + x), b = load_bytes<16>(p + x + 1);
+            store_bytes<16>(dst + x, _mm_packus_epi16(weigh(_mm_unpacklo_epi8(a, b), position),
+                                                      weigh(_mm_unpackhi_epi8(a, b), position)));
+        }
+    }
+}
+template <int N> SIMD_INLINE void predict_row(uint16_t* dst, const uint16_t* ref, int position) {
+    constexpr int width = N < widest ? N : widest;
+    for (int x = 0; x < N; x += width) store<width>(dst + x, interpolate<width>(ref + x, position));
 }
 
 SIMD_INLINE void store_columns(uint8_t* dst, int stride, const __m128i (&column)[8]) {
@@ -80,10 +108,7 @@ void angular(void* dst, const void* ref, uint8_t mode, uint16_t stride) {
     const auto* in = static_cast<const Sample*>(ref);
     const int angle = intra_pred_angle_table[mode];
     if constexpr (Vertical) {
-        constexpr int width = N < widest ? N : widest;
-        for (int y = 0; y < N; y++)
-            for (int x = 0; x < N; x += width)
-                store<width>(out + y * stride + x, interpolate<width>(in + x, (y + 1) * angle));
+        for (int y = 0; y < N; y++) predict_row<N>(out + y * stride, in, (y + 1) * angle);
     } else {
         constexpr int side = N < 8 ? 4 : 8;
         for (int x = 0; x < N; x += side)

@@ -9,10 +9,17 @@ namespace dec_hevc_core::SIMD_SET {
 SIMD_INLINE __m128i either(__m128i a, __m128i b) { return _mm_or_si128(a, b); }
 SIMD_INLINE __m128i subtract32(__m128i a, __m128i b) { return _mm_sub_epi32(a, b); }
 SIMD_INLINE __m128i shift_left32(__m128i a, __m128i n) { return _mm_sll_epi32(a, n); }
+// two bits for each 16-bit lane that is not 0
+SIMD_INLINE unsigned used_lanes(__m128i v) {
+    return 0xFFFF ^ unsigned(_mm_movemask_epi8(_mm_cmpeq_epi16(v, _mm_setzero_si128())));
+}
 #ifdef __AVX2__
 SIMD_INLINE __m256i either(__m256i a, __m256i b) { return _mm256_or_si256(a, b); }
 SIMD_INLINE __m256i subtract32(__m256i a, __m256i b) { return _mm256_sub_epi32(a, b); }
 SIMD_INLINE __m256i shift_left32(__m256i a, __m128i n) { return _mm256_sll_epi32(a, n); }
+SIMD_INLINE unsigned used_lanes(__m256i v) {
+    return ~unsigned(_mm256_movemask_epi8(_mm256_cmpeq_epi16(v, _mm256_setzero_si256())));
+}
 #endif
 
 // ---- Scaling of levels
@@ -42,6 +49,11 @@ SIMD_INLINE lanes<Columns> scale(lanes<Columns> levels, lanes<Columns> low_facto
                 shift_left32(shift_right32(interleave_high(saturated, saturated), 16), shift.count));
 }
 
+SIMD_INLINE void store_two_rows(int16_t* block, __m128i rows) {
+    store_bytes<8>(block, rows);
+    store_bytes<8>(block + residual_block_stride, _mm_unpackhi_epi64(rows, rows));
+}
+
 template <int N, bool Lists>
 void dequantise(const int16_t* levels, int16_t* block, int level_scale, int left, int right,
                 uint8_t dc_factor, const uint8_t* factors) {
@@ -49,14 +61,14 @@ void dequantise(const int16_t* levels, int16_t* block, int level_scale, int left
     if constexpr (!Lists) {
         constexpr int width = N < widest ? 8 : widest;
         const auto pair = all32<width>(level_scale | shift.offset << 16);
-        for (int i = 0; i < N * N; i += width) {
-            const auto v = scale<width>(load<width>(levels + i), pair, pair, shift);
-            if constexpr (N == 4) {
-                store_bytes<8>(block + i / N * residual_block_stride, v);
-                store_bytes<8>(block + (i / N + 1) * residual_block_stride, _mm_unpackhi_epi64(v, v));
-            } else {
-                store<width>(block + i / N * residual_block_stride + i % N, v);
-            }
+        if constexpr (N == 4) {
+            for (int y = 0; y < 4; y += 2)
+                store_two_rows(block + y * residual_block_stride,
+                               scale<8>(load<8>(levels + 4 * y), pair, pair, shift));
+        } else {
+            for (int y = 0; y < N; y++, levels += N, block += residual_block_stride)
+                for (int x = 0; x < N; x += width)
+                    store<width>(block + x, scale<width>(load<width>(levels + x), pair, pair, shift));
         }
     } else {
         // 255 * 72 still fits a signed lane
@@ -67,9 +79,8 @@ void dequantise(const int16_t* levels, int16_t* block, int level_scale, int left
         };
         if constexpr (N == 4) {
             for (int y = 0; y < 4; y += 2) {
-                const __m128i v = one_row(y, 0, _mm_mullo_epi16(load<8>(factors + 4 * y), scale_all));
-                store_bytes<8>(block + y * residual_block_stride, v);
-                store_bytes<8>(block + (y + 1) * residual_block_stride, _mm_unpackhi_epi64(v, v));
+                store_two_rows(block + y * residual_block_stride,
+                               one_row(y, 0, _mm_mullo_epi16(load<8>(factors + 4 * y), scale_all)));
             }
         } else {
             for (int y = 0; y < N; y++) {
@@ -122,21 +133,14 @@ template <bool Dst> inline constexpr pairs_4x4<Dst> matrix_4x4;
 SIMD_INLINE __m128i pair_up(__m128i v) { return _mm_shufflehi_epi16(_mm_shufflelo_epi16(v, 0xD8), 0xD8); }
 SIMD_INLINE __m128i reverse32(__m128i v) { return _mm_shuffle_epi32(v, 0x1B); }
 SIMD_INLINE __m128i pack_in_order(__m128i a, __m128i b) { return pack(a, b); }
-// two bits for each 16-bit lane that is not 0
-SIMD_INLINE unsigned used_lanes(__m128i v) {
-    return 0xFFFF ^ unsigned(_mm_movemask_epi8(_mm_cmpeq_epi16(v, _mm_setzero_si128())));
-}
 #ifdef __AVX2__
 SIMD_INLINE __m256i pair_up(__m256i v) {
     return _mm256_shufflehi_epi16(_mm256_shufflelo_epi16(v, 0xD8), 0xD8);
 }
 SIMD_INLINE __m256i reverse32(__m256i v) {
-    return _mm256_permute4x64_epi64(_mm256_shuffle_epi32(v, 0x1B), 0x4E);
+    return _mm256_permutevar8x32_epi32(v, _mm256_setr_epi32(7, 6, 5, 4, 3, 2, 1, 0));
 }
 SIMD_INLINE __m256i pack_in_order(__m256i a, __m256i b) { return _mm256_permute4x64_epi64(pack(a, b), 0xD8); }
-SIMD_INLINE unsigned used_lanes(__m256i v) {
-    return ~unsigned(_mm256_movemask_epi8(_mm256_cmpeq_epi16(v, _mm256_setzero_si256())));
-}
 #endif
 
 template <int Columns, class Sample>
