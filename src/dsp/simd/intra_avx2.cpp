@@ -3,6 +3,6 @@
 
 namespace dec_hevc_core {
 
-constinit const intra_kernel_set intra_kernels_avx2 = {avx2::intra_angular, avx2::intra_planar};
+constinit const intra_kernel_set intra_kernels_avx2 = {SIMD_SET::intra_angular, SIMD_SET::intra_planar};
 
 } // namespace dec_hevc_core

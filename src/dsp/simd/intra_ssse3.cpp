@@ -3,6 +3,6 @@
 
 namespace dec_hevc_core {
 
-constinit const intra_kernel_set intra_kernels_ssse3 = {ssse3::intra_angular, ssse3::intra_planar};
+constinit const intra_kernel_set intra_kernels_ssse3 = {SIMD_SET::intra_angular, SIMD_SET::intra_planar};
 
 } // namespace dec_hevc_core

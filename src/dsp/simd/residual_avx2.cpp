@@ -3,6 +3,6 @@
 
 namespace dec_hevc_core {
 
-constinit const residual_kernel_set residual_kernels_avx2 = {avx2::dequant, avx2::transforms};
+constinit const residual_kernel_set residual_kernels_avx2 = {SIMD_SET::dequant, SIMD_SET::transforms};
 
 } // namespace dec_hevc_core

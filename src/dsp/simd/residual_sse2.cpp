@@ -3,6 +3,6 @@
 
 namespace dec_hevc_core {
 
-constinit const residual_kernel_set residual_kernels_sse2 = {sse2::dequant, sse2::transforms};
+constinit const residual_kernel_set residual_kernels_sse2 = {SIMD_SET::dequant, SIMD_SET::transforms};
 
 } // namespace dec_hevc_core
