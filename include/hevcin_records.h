@@ -228,7 +228,8 @@ typedef struct sps_t {
     /* 1: any of the 44 bits behind the general profile's flags is set. Such a stream follows later editions
      * of H.265, where SAO offsets are not scaled by bit depth. */
     uint8_t profile_reserved_bits;
-    uint8_t reserved2[3];
+    uint8_t latency_limited_layers; /* bit i: sps_max_latency_increase_plus1[i] is not 0 */
+    uint8_t reserved2[2];
     uint32_t sequence_number; /* counts the sets that were received */
     uint8_t activated;        /* 1 once a slice has referred to the set: the fields below are valid */
     uint32_t use_count;       /* the decoder's; changes at any time */
@@ -306,7 +307,7 @@ typedef struct pps_t {
     uint8_t uniform_spacing_flag;
     uint8_t num_tile_columns;  /* 1 to 20; 1 without tiles */
     uint8_t num_tile_rows;     /* 1 to 22; 1 without tiles */
-    uint16_t column_width[20]; /* in CTBs; with tiles, and complete once activated, as the next */
+    uint16_t column_width[20]; /* in CTBs; complete once activated, as the next */
     uint16_t row_height[22];
     uint8_t loop_filter_across_tiles_enabled_flag; /* 0 without tiles */
     uint8_t pps_loop_filter_across_slices_enabled_flag;

@@ -24,6 +24,8 @@ public:
     parameter_set_history_c(const parameter_set_history_c&) = delete;
     parameter_set_history_c& operator=(const parameter_set_history_c&) = delete;
 
+    const allocator_pair& memory() const { return memory_; }
+
     // The newest set with this id, or null.
     Set* current(unsigned id) const { return id < Ids ? current_[id] : nullptr; }
     // The set received last; null once it has been dropped.

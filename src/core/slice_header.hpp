@@ -14,7 +14,6 @@ bool parse_nal_header(nal_header_t& header, bit_reader& reader);
 
 struct slice_context {
     parameter_sets& sets;
-    const allocator_pair& memory;
     // Where emulation prevention bytes were dropped, in received bytes from the unit's first one, ascending.
     std::span<const uint32_t> dropped_positions;
     // The picture that a first slice segment starts is the first one of a coded video sequence.
@@ -27,8 +26,5 @@ struct slice_context {
 // fit. Makes the sets ready that it refers to; throws std::bad_alloc.
 bool parse_slice_header(slice_header_t& header, const nal_header_t& nal, bit_reader& reader,
                         const slice_context& context);
-
-// Copies a header together with the set of reference pictures inside it.
-void copy_slice_header(slice_header_t& to, const slice_header_t& from);
 
 } // namespace dec_hevc_core

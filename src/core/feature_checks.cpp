@@ -1,0 +1,69 @@
+#include "core/feature_checks.hpp"
+
+#include <algorithm>
+#include <iterator>
+
+namespace dec_hevc_core {
+
+namespace {
+
+// Counts the features of one parameter set that are not supported, and says so.
+class report {
+public:
+    explicit report(print_fn print) : print_(print) {}
+
+    void line(const char* text) {
+        if (print_) print_(text);
+    }
+    void unsupported(const char* text) {
+        line(text);
+        ++count_;
+    }
+    bool supported(const char* summary) {
+        if (count_ && print_) print_(summary, count_);
+        return count_ == 0;
+    }
+
+private:
+    print_fn print_;
+    int count_ = 0;
+};
+
+bool level_known(uint8_t level_idc) { // 30 times the levels 1 to 6.2
+    static constexpr uint8_t levels[] = {30, 60, 63, 90, 93, 120, 123, 150, 153, 156, 180, 183, 186};
+    return std::ranges::find(levels, level_idc) != std::end(levels);
+}
+
+} // namespace
+
+bool check_sps_support(print_fn print, const sps_t& sps) {
+    report report(print);
+    const profile_tier_level_entry_t& general = sps.profile_tier_level.general;
+    if (general.profile_space != 0)
+        report.unsupported("ERROR: For 'general_profile_space' flag values other than 0 aren't supported.");
+    const bool compatible = general.profile_compatibility_flags >> (31 - general.profile_idc) & 1;
+    if (!level_known(general.level_idc) && !compatible) {
+        report.line("ERROR: Unsupported level ID.");
+        report.unsupported("ERROR: For 'general_profile_compatibility_flag[general_profile_idc]' flag values "
+                           "other than 0 aren't supported.");
+    }
+    if (sps.chroma_format_idc != 1) report.unsupported("ERROR: Only chroma_format_idc 1 is supported.");
+    // Such a profile is of a later edition of H.265. What follows is decoded differently there.
+    if (sps.profile_reserved_bits) {
+        if (sps.BitDepthY > 12 || sps.BitDepthC > 12)
+            report.unsupported("ERROR: More than 12 bits aren't supported for this profile.");
+        if (sps.sps_extension_flag) report.unsupported("ERROR: SPS extensions aren't supported.");
+    }
+    return report.supported("ERROR: SPS contains %d unsupported feature(s). Unable to decode such stream.");
+}
+
+bool check_pps_support(print_fn print, const pps_t& pps, const sps_t* sps) {
+    report report(print);
+    if (pps.tiles_enabled_flag && pps.entropy_coding_sync_enabled_flag)
+        report.unsupported("ERROR: Tiles with entropy_coding_sync_enabled_flag aren't supported.");
+    if (pps.pps_extension_flag && sps && sps->profile_reserved_bits)
+        report.unsupported("ERROR: PPS extensions aren't supported.");
+    return report.supported("ERROR: PPS contains %d unsupported feature(s). Unable to decode such stream.");
+}
+
+} // namespace dec_hevc_core

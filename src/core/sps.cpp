@@ -1,0 +1,148 @@
+#include "core/parameter_set_syntax.hpp"
+#include "core/parameter_sets.hpp"
+#include "platform/recovery.hpp"
+
+#include <algorithm>
+#include <cstddef>
+#include <cstring>
+
+namespace dec_hevc_core {
+
+namespace {
+
+void require(bool sound) {
+    if (!sound) throw_bitstream_error();
+}
+
+void read_picture_format(sps_t& sps, bit_reader& reader) {
+    sps.chroma_format_idc = static_cast<uint8_t>(reader.read_ue(3));
+    if (sps.chroma_format_idc == 3) sps.separate_colour_plane_flag = reader.read_bit();
+    sps.pic_width_in_luma_samples = static_cast<uint16_t>(reader.read_ue(32768));
+    sps.pic_height_in_luma_samples = static_cast<uint16_t>(reader.read_ue(32768));
+    require(sps.pic_width_in_luma_samples >= 16 && sps.pic_height_in_luma_samples >= 16);
+
+    sps.conformance_window_flag = reader.read_bit();
+    if (sps.conformance_window_flag) {
+        const auto offset = [&reader] { return static_cast<uint16_t>(reader.read_ue(UINT16_MAX)); };
+        sps.conf_win_left_offset = offset();
+        sps.conf_win_right_offset = offset();
+        sps.conf_win_top_offset = offset();
+        sps.conf_win_bottom_offset = offset();
+        const int unit_x = sps.chroma_format_idc == 1 || sps.chroma_format_idc == 2 ? 2 : 1; // SubWidthC
+        const int unit_y = sps.chroma_format_idc == 1 ? 2 : 1;                               // SubHeightC
+        require(
+            unit_x * (sps.conf_win_left_offset + sps.conf_win_right_offset) < sps.pic_width_in_luma_samples &&
+            unit_y * (sps.conf_win_top_offset + sps.conf_win_bottom_offset) < sps.pic_height_in_luma_samples);
+    }
+
+    sps.QpBdOffsetY = static_cast<uint8_t>(6 * reader.read_ue(6));
+    sps.QpBdOffsetC = static_cast<uint8_t>(6 * reader.read_ue(6));
+    sps.BitDepthY = 8 + sps.QpBdOffsetY / 6;
+    sps.BitDepthC = 8 + sps.QpBdOffsetC / 6;
+}
+
+void read_block_sizes(sps_t& sps, bit_reader& reader) {
+    const uint32_t min_cb = reader.read_ue(3) + 3, cb_range = reader.read_ue(3);
+    const uint32_t min_tb = reader.read_ue(3) + 2, tb_range = reader.read_ue(3);
+    const uint32_t ctb = min_cb + cb_range;
+    require(ctb >= 4 && ctb <= 6 && min_tb < min_cb && min_tb + tb_range <= std::min(ctb, 5u));
+    const uint32_t inside_cb = (1u << min_cb) - 1;
+    require((sps.pic_width_in_luma_samples & inside_cb) == 0 &&
+            (sps.pic_height_in_luma_samples & inside_cb) == 0);
+    sps.MinCbLog2SizeY = static_cast<uint8_t>(min_cb);
+    sps.log2_diff_max_min_luma_coding_block_size = static_cast<uint8_t>(cb_range);
+    sps.MinTbLog2SizeY = static_cast<uint8_t>(min_tb);
+    sps.log2_diff_max_min_luma_transform_block_size = static_cast<uint8_t>(tb_range);
+    sps.max_transform_hierarchy_depth_inter = static_cast<uint8_t>(reader.read_ue(255));
+    sps.max_transform_hierarchy_depth_intra = static_cast<uint8_t>(reader.read_ue(255));
+}
+
+void read_pcm(sps_t& sps, bit_reader& reader) {
+    sps.PcmBitDepthY = static_cast<uint8_t>(reader.read_bits(4) + 1);
+    sps.PcmBitDepthC = static_cast<uint8_t>(reader.read_bits(4) + 1);
+    require(sps.PcmBitDepthY <= sps.BitDepthY && sps.PcmBitDepthC <= sps.BitDepthC);
+    const uint32_t smallest = reader.read_ue(2) + 3, range = reader.read_ue(2);
+    const uint32_t ctb = sps.MinCbLog2SizeY + sps.log2_diff_max_min_luma_coding_block_size;
+    require(smallest >= std::min<uint32_t>(sps.MinCbLog2SizeY, 5) && smallest + range <= std::min(ctb, 5u));
+    sps.Log2MinIpcmCbSizeY = static_cast<uint8_t>(smallest);
+    sps.log2_diff_max_min_pcm_luma_coding_block_size = static_cast<uint8_t>(range);
+    sps.pcm_loop_filter_disabled_flag = reader.read_bit();
+}
+
+void read_reference_sets(sps_t& sps, bit_reader& reader) {
+    sps.num_short_term_ref_pic_sets = static_cast<uint8_t>(reader.read_ue(64));
+    const std::span<st_ref_pic_set_t> sets(sps.st_ref_pic_set, sps.num_short_term_ref_pic_sets);
+    for (unsigned i = 0; i < sets.size(); ++i) parse_st_ref_pic_set(sets[i], sets, i, reader);
+
+    sps.long_term_ref_pics_present_flag = reader.read_bit();
+    if (!sps.long_term_ref_pics_present_flag) return;
+    sps.num_long_term_ref_pics_sps = static_cast<uint8_t>(reader.read_ue(32));
+    for (unsigned i = 0; i < sps.num_long_term_ref_pics_sps; ++i) {
+        sps.lt_ref_pic_poc_lsb_sps[i] =
+            static_cast<uint16_t>(reader.read_bits(sps.log2_max_pic_order_cnt_lsb));
+        sps.used_by_curr_pic_lt_sps_flag[i] = reader.read_bit();
+    }
+}
+
+void read_sps(sps_t& sps, bit_reader& reader) {
+    sps.sps_video_parameter_set_id = static_cast<uint8_t>(reader.read_bits(4));
+    sps.sps_max_sub_layers = static_cast<uint8_t>(reader.read_bits(3) + 1);
+    require(sps.sps_max_sub_layers <= 7);
+    sps.sps_temporal_id_nesting_flag = reader.read_bit();
+    sps.profile_reserved_bits =
+        parse_profile_tier_level(sps.profile_tier_level, sps.sps_max_sub_layers, reader);
+    sps.sps_seq_parameter_set_id = static_cast<uint8_t>(reader.read_ue(15));
+
+    read_picture_format(sps, reader);
+    sps.log2_max_pic_order_cnt_lsb = static_cast<uint8_t>(reader.read_ue(12) + 4);
+    sps.sps_sub_layer_ordering_info_present_flag = reader.read_bit();
+    sps.latency_limited_layers = parse_sub_layer_ordering(
+        {sps.sps_max_dec_pic_buffering, sps.sps_max_num_reorder_pics, sps.sps_max_latency_increase},
+        sps.sps_sub_layer_ordering_info_present_flag, sps.sps_max_sub_layers, reader);
+    read_block_sizes(sps, reader);
+
+    sps.scaling_list_enabled_flag = reader.read_bit();
+    if (sps.scaling_list_enabled_flag) {
+        sps.sps_scaling_list_data_present_flag = reader.read_bit();
+        if (sps.sps_scaling_list_data_present_flag)
+            parse_scaling_list_data(sps.scaling_list, reader);
+        else
+            set_default_scaling_lists(sps.scaling_list);
+    }
+    sps.amp_enabled_flag = reader.read_bit();
+    sps.sample_adaptive_offset_enabled_flag = reader.read_bit();
+    sps.pcm_enabled_flag = reader.read_bit();
+    if (sps.pcm_enabled_flag) read_pcm(sps, reader);
+    read_reference_sets(sps, reader);
+    sps.sps_temporal_mvp_enabled_flag = reader.read_bit();
+    sps.strong_intra_smoothing_enabled_flag = reader.read_bit();
+
+    sps.vui_parameters_present_flag = reader.read_bit();
+    if (sps.vui_parameters_present_flag) parse_vui_parameters(sps.vui, sps.sps_max_sub_layers, reader);
+    sps.sps_extension_flag = reader.read_bit();
+    if (sps.sps_extension_flag)
+        while (reader.more_rbsp_data()) sps.sps_extension_data_flag = reader.read_bit();
+    reader.check_end();
+}
+
+bool same_content(const sps_t& a, const sps_t& b) {
+    return std::memcmp(&a, &b, offsetof(sps_t, sequence_number)) == 0;
+}
+
+} // namespace
+
+bool parse_sps(parameter_set_store_t<sps_t>& store, bit_reader& reader) {
+    sps_t sps;
+    std::memset(&sps, 0, sizeof sps); // padding too: sets are compared as bytes
+    if (!run_guarded([&] { read_sps(sps, reader); })) return false;
+
+    // Encoders repeat their sets. Pictures and PPSs that refer to this one need not notice.
+    const unsigned id = sps.sps_seq_parameter_set_id;
+    if (const sps_t* current = store.current(id); current && same_content(*current, sps)) {
+        store.repeat(id);
+        return true;
+    }
+    return store.store(id, sps) != nullptr;
+}
+
+} // namespace dec_hevc_core
