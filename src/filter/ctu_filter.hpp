@@ -26,6 +26,9 @@ class BaseCtuFilter {
 public:
     virtual ~BaseCtuFilter() = default;
 
+    // Names the picture that the next calls work on. The description must stay while they do.
+    virtual void begin_picture(const filter_picture& picture) = 0;
+
     // First pass: every CTU once, in decoding order within a region, after its reconstruction.
     virtual void filter_ctu(uint32_t address) = 0;
     // Finishing pass, for every CTU that needs it: all CTUs around it have had their first pass, and those
@@ -36,9 +39,10 @@ public:
 
 template <class Luma, class Chroma> class CtuFilter final : public BaseCtuFilter {
 public:
-    // The picture's description must outlive the filter.
-    explicit CtuFilter(const filter_picture& picture) : picture_(picture), edges_(picture) {}
-
+    void begin_picture(const filter_picture& picture) override {
+        picture_ = &picture;
+        edges_ = edge_parameters(picture);
+    }
     void filter_ctu(uint32_t address) override { run(address, false); }
     void finish_ctu(uint32_t address) override { run(address, true); }
     bool needs_finishing(uint32_t address) const override;
@@ -58,7 +62,7 @@ private:
     void pad(const ctu_surroundings& around, unsigned component, bool finishing) const;
     bool chroma_waits(uint32_t address) const;
 
-    const filter_picture& picture_;
+    const filter_picture* picture_ = nullptr;
     edge_parameters edges_;
 
     static constexpr int delta_margin = 9; // cells around a CTB that its walk touches
@@ -68,7 +72,7 @@ private:
     alignas(64) std::array<delta_buffer<Chroma>, 2> chroma_deltas_{};
 };
 
-// The filter for the sample types of the picture's planes.
-std::unique_ptr<BaseCtuFilter> make_ctu_filter(const filter_picture& picture);
+// The filter for pictures with these bit depths.
+std::unique_ptr<BaseCtuFilter> make_ctu_filter(int luma_depth, int chroma_depth);
 
 } // namespace hevc::decoder::Filter

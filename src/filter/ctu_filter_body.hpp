@@ -91,7 +91,7 @@ template <class Luma, class Chroma> struct CtuFilter<Luma, Chroma>::variants {
 
     template <bool Deblocking, bool Sao, bool Slices, bool Exempt, int Blocks>
     static void luma_walk(CtuFilter& f, const ctu_surroundings& around, pass pass) {
-        const filter_picture& p = f.picture_;
+        const filter_picture& p = *f.picture_;
         const sao_block_keys_of_ctu keys(p, around, Blocks, p.planes[0]);
         const int last_column = keys.last_column(), last_row = keys.last_row();
         const plane_walk<Luma> sao{p, around, 0, f.luma_deltas_};
@@ -132,7 +132,7 @@ template <class Luma, class Chroma> struct CtuFilter<Luma, Chroma>::variants {
 
     template <bool Exempt, int Blocks>
     static void chroma_walk(CtuFilter& f, const ctu_surroundings& around, pass pass) {
-        const filter_picture& p = f.picture_;
+        const filter_picture& p = *f.picture_;
         const sao_block_keys_of_ctu keys(p, around, Blocks, p.planes[1]);
         const plane_walk<Chroma> cb{p, around, 1, f.chroma_deltas_[0]}, cr{p, around, 2, f.chroma_deltas_[1]};
         for (int row = keys.first_row(); row <= keys.last_row(); ++row)
@@ -183,42 +183,42 @@ template <class Luma, class Chroma> struct CtuFilter<Luma, Chroma>::variants {
 
 template <class Luma, class Chroma>
 unsigned CtuFilter<Luma, Chroma>::filter_variant_index(const ctu_surroundings& around) const {
-    const bool deblocking = picture_.deblocking && std::any_of(around.slice, around.slice + 4,
-                                                               [](auto* s) { return s->deblocking; });
-    return deblocking | picture_.sao_luma << 1 | picture_.sao_chroma << 2 | !around.one_slice << 3 |
-           picture_.exempt_blocks << 4 | (picture_.ctb_log2 - 4) << 5;
+    const bool deblocking = picture_->deblocking && std::any_of(around.slice, around.slice + 4,
+                                                                [](auto* s) { return s->deblocking; });
+    return deblocking | picture_->sao_luma << 1 | picture_->sao_chroma << 2 | !around.one_slice << 3 |
+           picture_->exempt_blocks << 4 | (picture_->ctb_log2 - 4) << 5;
 }
 
 template <class Luma, class Chroma> void CtuFilter<Luma, Chroma>::run(uint32_t address, bool finishing) {
-    const ctu_surroundings around = look_around(picture_, address);
+    const ctu_surroundings around = look_around(*picture_, address);
     const bool late_chroma = chroma_waits(address), foreign = around.foreign();
     if (finishing && !foreign && !late_chroma) return;
 
     const unsigned index = filter_variant_index(around);
     const pass luma = finishing ? pass::finishing : foreign ? pass::first : pass::whole;
-    const bool whole_chroma = late_chroma || picture_.ctb_log2 == 4;
+    const bool whole_chroma = late_chroma || picture_->ctb_log2 == 4;
     if (late_chroma && !finishing)
         variants::table[index & ~4u](*this, around, luma, luma);
     else
         variants::table[index](*this, around, luma, whole_chroma ? pass::whole : luma);
 
     // A plane is padded by the pass that completes it.
-    if (!picture_.padding) return;
+    if (!picture_->padding) return;
     if (finishing == foreign) pad(around, 0, finishing);
     if (finishing == (foreign || late_chroma))
         for (unsigned component = 1; component < 3; ++component) pad(around, component, finishing);
 }
 
 template <class Luma, class Chroma> bool CtuFilter<Luma, Chroma>::needs_finishing(uint32_t address) const {
-    return chroma_waits(address) || look_around(picture_, address).foreign();
+    return chroma_waits(address) || look_around(*picture_, address).foreign();
 }
 
 // The chroma CTBs of 16x16 CTUs hold a single block: two passes over them would leave nothing to stand on.
 // Their SAO runs in decoding order over the whole picture, for all regions but the first in the finishing
 // pass.
 template <class Luma, class Chroma> bool CtuFilter<Luma, Chroma>::chroma_waits(uint32_t address) const {
-    return picture_.parallel && picture_.open_tiles && picture_.ctb_log2 == 4 &&
-           picture_.region_of[address] != picture_.region_of[0];
+    return picture_->parallel && picture_->open_tiles && picture_->ctb_log2 == 4 &&
+           picture_->region_of[address] != picture_->region_of[0];
 }
 
 template <class Luma, class Chroma>
@@ -228,9 +228,9 @@ void CtuFilter<Luma, Chroma>::deblock(const ctu_surroundings& around, int column
     static constexpr int start[4][2] = {{0, -4}, {0, 0}, {-4, 0}, {0, 0}};
     const bool on_chroma_grid = column % 2 == 0 && row % 2 == 0;
 
-    const picture_plane& luma = picture_.planes[0];
-    const int x = (around.column << picture_.ctb_log2) + 8 * column,
-              y = (around.row << picture_.ctb_log2) + 8 * row;
+    const picture_plane& luma = picture_->planes[0];
+    const int x = (around.column << picture_->ctb_log2) + 8 * column,
+              y = (around.row << picture_->ctb_log2) + 8 * row;
     for (unsigned arm = 0; arm < 4; ++arm) {
         const arm_parameters& a = parameters[arm];
         if (a.luma_sides == 0) continue;
@@ -241,7 +241,7 @@ void CtuFilter<Luma, Chroma>::deblock(const ctu_surroundings& around, int column
                                                                        luma.stride, a.tc, a.beta);
         if (!on_chroma_grid || a.chroma_sides == 0) continue;
         for (unsigned c = 0; c < 2; ++c) {
-            const picture_plane& plane = picture_.planes[c + 1];
+            const picture_plane& plane = picture_->planes[c + 1];
             deblock_kernels.chroma[horizontal][plane.depth - 8][a.chroma_sides](
                 reinterpret_cast<Chroma*>(plane.origin) + (y / 2 + dy) * plane.stride + x / 2 + dx,
                 plane.stride, a.chroma_tc[c]);
@@ -251,8 +251,8 @@ void CtuFilter<Luma, Chroma>::deblock(const ctu_surroundings& around, int column
 
 template <class Luma, class Chroma>
 void CtuFilter<Luma, Chroma>::pad(const ctu_surroundings& around, unsigned component, bool finishing) const {
-    const picture_plane& plane = picture_.planes[component];
-    const int ctb = 1 << picture_.ctb_log2 >> (component != 0);
+    const picture_plane& plane = picture_->planes[component];
+    const int ctb = 1 << picture_->ctb_log2 >> (component != 0);
     struct range {
         int from, to;
     };

@@ -44,7 +44,7 @@ struct edge_parameters::quadrant {
     }
 };
 
-edge_parameters::edge_parameters(const filter_picture& picture) : picture_(picture) {
+edge_parameters::edge_parameters(const filter_picture& picture) : picture_(&picture) {
     const unsigned ctb = 1u << picture.ctb_log2, motion_log2 = picture.min_cb_log2 - 1u;
     step_mask_ = static_cast<uint8_t>(ctb / 8 - 1);
     motion_row_shift_ = static_cast<uint8_t>(picture.ctb_log2 - motion_log2);
@@ -106,7 +106,7 @@ std::array<arm_parameters, 4> edge_parameters::at(const ctu_surroundings& around
         if (!(which >> arm & 1)) continue;
         const quadrant &before = q[sides_of[arm].p], &after = q[sides_of[arm].q];
         unsigned sides = p_side | q_side;
-        if (picture_.exempt_blocks) {
+        if (picture_->exempt_blocks) {
             sides = (before.block->filter_exempt ? 0 : p_side) | (after.block->filter_exempt ? 0 : q_side);
             if (sides == 0) continue;
         }
@@ -123,8 +123,8 @@ std::array<arm_parameters, 4> edge_parameters::at(const ctu_surroundings& around
         r.tc = tc(qp);
         if (strength == 2) {
             r.chroma_sides = r.luma_sides;
-            r.chroma_tc[0] = tc(chroma_qp(qp + picture_.cb_qp_offset));
-            r.chroma_tc[1] = tc(chroma_qp(qp + picture_.cr_qp_offset));
+            r.chroma_tc[0] = tc(chroma_qp(qp + picture_->cb_qp_offset));
+            r.chroma_tc[1] = tc(chroma_qp(qp + picture_->cr_qp_offset));
         }
     }
     return result;

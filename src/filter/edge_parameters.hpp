@@ -23,6 +23,7 @@ struct arm_parameters {
 // Finds boundary strengths and thresholds from what syntax decoding left (8.7.2.3 to 8.7.2.5).
 class edge_parameters {
 public:
+    edge_parameters() = default;
     explicit edge_parameters(const filter_picture& picture);
 
     // column, row: the grid point, in steps of 8 samples from the CTU's upper left. Fills the arms in
@@ -39,10 +40,10 @@ private:
     };
     unsigned boundary_strength(const quadrant& p, const quadrant& q, bool vertical, int step) const;
 
-    const filter_picture& picture_;
-    uint8_t step_mask_;                               // steps of a CTB - 1
-    uint8_t motion_row_shift_;                        // log2 of motion units in a row
-    std::array<std::array<grid_place, 2>, 9> places_; // [step][0 before, 1 after the line]
+    const filter_picture* picture_ = nullptr;
+    uint8_t step_mask_ = 0;                             // steps of a CTB - 1
+    uint8_t motion_row_shift_ = 0;                      // log2 of motion units in a row
+    std::array<std::array<grid_place, 2>, 9> places_{}; // [step][0 before, 1 after the line]
 };
 
 } // namespace hevc::decoder::Filter

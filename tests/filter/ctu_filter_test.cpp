@@ -449,7 +449,10 @@ void filter_in_random_legal_order(random_picture& p) {
                                  ? 1
                                  : 1 + *std::max_element(p.region_of.begin(), p.region_of.end());
     std::vector<std::unique_ptr<BaseCtuFilter>> filters;
-    for (unsigned k = 0; k < regions; ++k) filters.push_back(make_ctu_filter(p.view));
+    for (unsigned k = 0; k < regions; ++k) {
+        filters.push_back(make_ctu_filter(p.planes[0].depth, p.planes[1].depth));
+        filters.back()->begin_picture(p.view);
+    }
     std::vector<std::vector<uint32_t>> first(regions), finishing(regions);
     for (unsigned k = 0; k < count; ++k)
         first[p.view.parallel ? p.region_of[p.scan[k]] : 0].push_back(p.scan[k]);
