@@ -103,12 +103,11 @@ private:
         if (sps.BitDepthY != sps.BitDepthC) fail("a .y4m cannot hold luma and chroma of different depths");
         if (width_ == 0) {
             const bool has_rate = info.time_scale != UINT32_MAX && info.num_units_in_tick != 0;
-            const std::string depth = sps.BitDepthY > 8 ? "p" + std::to_string(sps.BitDepthY) : "mpeg2";
             width_ = frame.width;
             height_ = frame.height;
-            std::fprintf(file_.get(), "YUV4MPEG2 W%u H%u F%u:%u Ip C420%s\n", width_, height_,
-                         has_rate ? info.time_scale : 25, has_rate ? info.num_units_in_tick : 1,
-                         depth.c_str());
+            std::fprintf(file_.get(), "YUV4MPEG2 W%u H%u F%u:%u Ip C420", width_, height_,
+                         has_rate ? info.time_scale : 25, has_rate ? info.num_units_in_tick : 1);
+            std::fprintf(file_.get(), sps.BitDepthY > 8 ? "p%d\n" : "mpeg2\n", sps.BitDepthY);
         }
         if (width_ != frame.width || height_ != frame.height)
             fail("the picture size changes, which a .y4m cannot hold");
