@@ -33,11 +33,17 @@ unsigned max_dpb_size(const sps_t& sps) {
 } // namespace
 
 dpb_c::dpb_c(const allocator_pair& memory)
-    : memory_(memory), pool_(memory), references_(memory), reorder_(memory), output_(memory) {
+    : memory_(memory),
+      pool_(memory),
+      references_(memory),
+      reorder_(memory),
+      window_(memory),
+      output_(memory) {
     // Room once and for all: worker threads end pictures and must not fail at it.
     pool_.reserve(max_pictures);
     references_.reserve(2 * max_pictures);
     reorder_.reserve(max_pictures);
+    window_.reserve(max_pictures);
     output_.reserve(max_pictures);
 }
 
@@ -57,8 +63,9 @@ void dpb_c::size_pool(const param_set_refs& refs) {
     const unsigned threads = std::max<unsigned>(settings.thread_count, cpu_count()) & 0xFF;
     const bool several_pictures =
         sps.PicWidthInCtbsY > 3 && settings.threading_mode != 0 && settings.threading_mode != 2;
-    target += several_pictures && threads > limits.max_latency_pictures ? threads + 3
-                                                                        : limits.max_latency_pictures + 4;
+    const unsigned latency =
+        limits.max_latency == UINT_MAX ? limits.max_num_reorder : limits.max_latency & 0xFF;
+    target += several_pictures && threads > latency ? threads + 3 : latency + 4;
     pool_size_ = std::clamp(target, pool_size_, max_pictures);
 }
 
@@ -165,9 +172,13 @@ void dpb_c::bump(picture_ref picture, const param_set_refs& following) {
     if (picture->is(picture_state::not_output)) {
         picture.reset();
     } else {
+        for (waiting_picture& waiting : window_) waiting.latency += waiting.poc > picture->poc;
+        window_.push_back({picture->poc, decode_number, 0});
         reorder_.push_back(std::move(picture));
     }
-    while (reorder_.size() > limits.max_num_reorder) output_first();
+    const auto is_late = [&](const waiting_picture& w) { return w.latency >= limits.max_latency; };
+    while (window_.size() > limits.max_num_reorder || std::any_of(window_.begin(), window_.end(), is_late))
+        output_next();
 
     // What no picture from here on counts can be forgotten.
     std::erase_if(references_,
@@ -176,39 +187,55 @@ void dpb_c::bump(picture_ref picture, const param_set_refs& following) {
 
     // C.5.2.2, before the following picture is decoded.
     const picture_c& next = *following.picture;
-    if (next.is(picture_state::drop_prior)) reorder_.clear();
-    if (next.is(picture_state::output_prior))
-        while (!reorder_.empty()) output_first();
-    if (next.is(picture_state::no_rasl_output)) return;
+    if (next.is(picture_state::drop_prior)) {
+        std::erase_if(reorder_, [&](const picture_ref& p) { return is_waiting(p->decode_number); });
+        window_.clear();
+    }
+    if (next.is(picture_state::no_rasl_output)) return output_all();
 
-    const auto is_reference = [&](const picture_c& p) {
+    const auto is_reference = [&](const waiting_picture& w) {
         return std::any_of(references_.begin(), references_.end(),
-                           [&](const kept_picture& k) { return k.decode_number == p.decode_number; });
+                           [&](const kept_picture& k) { return k.decode_number == w.decode_number; });
     };
     const auto fullness = [&] {
         const auto kept = std::count_if(references_.begin(), references_.end(), [&](const kept_picture& k) {
             return k.decode_number <= decode_number;
         });
-        const auto waiting = std::count_if(reorder_.begin(), reorder_.end(),
-                                           [&](const picture_ref& p) { return !is_reference(*p); });
-        return static_cast<size_t>(kept + waiting);
+        return static_cast<size_t>(kept + window_.size() -
+                                   std::count_if(window_.begin(), window_.end(), is_reference));
     };
-    while (!reorder_.empty() && fullness() >= limits.max_dec_pic_buffering) output_first();
+    while (!window_.empty() && fullness() >= limits.max_dec_pic_buffering) output_next();
 }
 
-// The smallest POC, or the first decoded.
-void dpb_c::output_first() {
-    auto first = reorder_.begin();
+bool dpb_c::is_waiting(uint32_t decode_number) const {
+    return std::any_of(window_.begin(), window_.end(),
+                       [&](const waiting_picture& w) { return w.decode_number == decode_number; });
+}
+
+// The "bumping" process (C.5.2.4).
+void dpb_c::output_next() {
+    const auto smallest =
+        std::min_element(window_.begin(), window_.end(),
+                         [](const waiting_picture& a, const waiting_picture& b) { return a.poc < b.poc; });
+    auto picture = reorder_.begin();
     if (output_by_poc_)
-        first = std::min_element(first, reorder_.end(),
-                                 [](const picture_ref& a, const picture_ref& b) { return a->poc < b->poc; });
-    output_.push_back(std::move(*first));
-    reorder_.erase(first);
+        picture = std::find_if(picture, reorder_.end(), [&](const picture_ref& p) {
+            return p->decode_number == smallest->decode_number;
+        });
+    output_.push_back(std::move(*picture));
+    reorder_.erase(picture);
+    window_.erase(smallest);
+}
+
+void dpb_c::output_all() {
+    while (!window_.empty()) output_next();
+    for (picture_ref& picture : reorder_) output_.push_back(std::move(picture));
+    reorder_.clear();
 }
 
 void dpb_c::flush_output() {
     const std::lock_guard lock(mutex_);
-    while (!reorder_.empty()) output_first();
+    output_all();
 }
 
 picture_ref dpb_c::pop_output() {
@@ -221,6 +248,7 @@ picture_ref dpb_c::pop_output() {
 
 void dpb_c::clear_output() {
     const std::lock_guard lock(mutex_);
+    window_.clear();
     reorder_.clear();
     output_.clear();
 }
@@ -243,6 +271,7 @@ void dpb_c::reset() {
     candidates_ = {};
     for (const auto& picture : pool_) picture->references.clear();
     references_.clear();
+    window_.clear();
     reorder_.clear();
     output_.clear();
     pool_.clear();

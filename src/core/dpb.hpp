@@ -77,9 +77,17 @@ private:
         uint32_t dropped_by = never; // decode number of the picture whose set left it out
     };
 
+    struct waiting_picture {
+        int32_t poc;
+        uint32_t decode_number;
+        unsigned latency; // PicLatencyCount
+    };
+
     void size_pool(const param_set_refs& refs);
     void apply_reference_set(const param_set_refs& refs);
-    void output_first();
+    bool is_waiting(uint32_t decode_number) const;
+    void output_next();
+    void output_all();
 
     const allocator_pair memory_;
     mutable std::mutex mutex_;
@@ -87,8 +95,12 @@ private:
     bool output_by_poc_ = false;
 
     host_vector<std::unique_ptr<picture_c>> pool_;
-    host_vector<kept_picture> references_;     // in decoding order
-    host_vector<picture_ref> reorder_;         // decoded pictures that wait for output, in decoding order
+    host_vector<kept_picture> references_; // in decoding order
+    host_vector<picture_ref> reorder_;     // decoded pictures that wait for output, in decoding order
+    // H.265's view of them, by POC whatever the host asked for: it says when a picture leaves, and which ones
+    // an IRAP picture drops. When the host takes pictures in decoding order, others than these leave, but as
+    // many.
+    host_vector<waiting_picture> window_;
     host_vector<picture_ref> output_;          // pictures for the host, in output order
     std::array<candidate_list, 2> candidates_; // RefPicListTemp0 and RefPicListTemp1, one pass each
 };

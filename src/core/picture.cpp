@@ -31,7 +31,8 @@ picture_c::output_limits::output_limits(const sps_t& sps, unsigned temporal_laye
     const unsigned highest = std::min<unsigned>(sps.sps_max_sub_layers, temporal_layers) - 1;
     max_dec_pic_buffering = sps.sps_max_dec_pic_buffering[highest];
     max_num_reorder = sps.sps_max_num_reorder_pics[highest];
-    max_latency_pictures = static_cast<uint8_t>(max_num_reorder + sps.sps_max_latency_increase[highest]);
+    if (sps.latency_limited_layers >> highest & 1)
+        max_latency = max_num_reorder + sps.sps_max_latency_increase[highest];
 }
 
 picture_c::picture_c(const allocator_pair& memory, decoder_c& owner, uint8_t index)

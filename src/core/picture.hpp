@@ -12,6 +12,7 @@
 
 #include <array>
 #include <atomic>
+#include <climits>
 #include <cstdint>
 #include <memory>
 
@@ -39,7 +40,8 @@ class picture_c final : public i_picture {
 public:
     // What the picture's sequence asks of the output process, for the temporal layers that are decoded.
     struct output_limits {
-        unsigned max_dec_pic_buffering = 1, max_num_reorder = 0, max_latency_pictures = 0;
+        unsigned max_dec_pic_buffering = 1, max_num_reorder = 0;
+        unsigned max_latency = UINT_MAX; // SpsMaxLatencyPictures, where there is a limit
 
         output_limits() = default;
         output_limits(const sps_t& sps, unsigned temporal_layers);
