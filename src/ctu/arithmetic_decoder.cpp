@@ -16,16 +16,10 @@ void arithmetic_decoder::start(std::span<const uint8_t> data) {
     if (offset_ >= uint64_t{range_} << ahead_) throw_bitstream_error();
 }
 
-void arithmetic_decoder::refill_at_end() {
-    while (ahead_ < window) {
-        unsigned byte = 0;
-        if (next_ != end_)
-            byte = *next_++;
-        else
-            ++padding_;
-        offset_ = offset_ << 8 | byte;
-        ahead_ += 8;
-    }
+uint32_t arithmetic_decoder::last_word(const uint8_t* next, const uint8_t* end) {
+    uint32_t word = 0;
+    if (next != end) std::memcpy(&word, next, size_t(end - next));
+    return word;
 }
 
 } // namespace dec_hevc_core

@@ -87,17 +87,20 @@ private:
     }
 
     [[gnu::always_inline]] void refill() {
+        uint32_t word = 0;
         if (end_ - next_ >= 4) [[likely]] {
-            uint32_t word;
             std::memcpy(&word, next_, 4);
-            offset_ = offset_ << 32 | __builtin_bswap32(word);
             next_ += 4;
-            ahead_ += 32;
         } else {
-            refill_at_end();
+            word = last_word(next_, end_);
+            padding_ += int(next_ + 4 - end_);
+            next_ = end_;
         }
+        offset_ = offset_ << 32 | __builtin_bswap32(word);
+        ahead_ += 32;
     }
-    void refill_at_end();
+    // Not a member: a call that could change the object would keep it out of the registers.
+    static uint32_t last_word(const uint8_t* next, const uint8_t* end);
 
     uint64_t offset_; // ivlOffset and `ahead_` more bits
     uint32_t range_;  // ivlCurrRange

@@ -4,6 +4,8 @@
 #include "ctu/cabac.hpp"
 #include "ctu/coeff_buffers.hpp"
 #include "ctu/ctu_context.hpp"
+#include "ctu/motion_prediction.hpp"
+#include "hevcin_records.h"
 
 #include <cstdint>
 
@@ -12,7 +14,10 @@ namespace dec_hevc_core {
 class Segment;
 
 // The motion of the luma sample at (x, y) inside a CTB is ctu.data.motion[motion_index(sps, x, y)].
-unsigned motion_index(const sps_t& sps, unsigned x, unsigned y);
+inline unsigned motion_index(const sps_t& sps, unsigned x, unsigned y) {
+    const unsigned log2_size = sps.MinCbLog2SizeY - 1u;
+    return (y >> log2_size << sps.log2_motion_units_per_ctb_side) + (x >> log2_size);
+}
 
 // What one decoding task knows between CTUs: the arithmetic decoder, its slice segment and the QP predictor.
 class entropy_c {
@@ -28,6 +33,67 @@ public:
 
     cabac_decoder cabac;
     coeff_buffers* levels = nullptr; // set by the CtuDecoder that owns them
+
+private:
+    // A coding unit while it is parsed. Positions count luma samples inside the CTB.
+    struct coding_unit {
+        int x, y;
+        unsigned log2_size, depth;
+        unsigned unit, unit_count;   // minimum coding blocks in z-scan order
+        unsigned block, block_count; // minimum transform blocks likewise
+        unsigned skip_context;       // skipped units beside it
+        uint8_t filter_exempt;
+        cu_record record; // what all of its units will hold
+    };
+    struct transform_node;
+
+    // coding_quadtree.cpp
+    void decode_coding_quadtree(int x, int y, unsigned depth);
+    void decode_coding_unit(coding_unit& cu);
+    const cu_record* unit_at(int x, int y) const;
+    part_mode decode_part_mode(const coding_unit& cu);
+    void decode_pcm_samples(const coding_unit& cu);
+    void mark_uncoded(const coding_unit& cu);
+
+    // quantization.cpp
+    void begin_quantization_group(int x, int y);
+    void decode_cu_qp_delta();
+
+    // intra_modes.cpp
+    void decode_intra_modes(coding_unit& cu);
+    unsigned intra_mode_at(int x, int y) const;
+
+    // prediction_units.cpp
+    prediction_block part(const coding_unit& cu, part_mode mode, unsigned index) const;
+    void decode_prediction_units(coding_unit& cu, part_mode mode);
+    mv_field decode_motion(const prediction_block& block, unsigned depth);
+    unsigned decode_merge_idx();
+    unsigned decode_ref_idx(unsigned active);
+    motion_vector decode_mvd();
+    uint32_t exp_golomb(unsigned order); // EGk bypass bins
+
+    // sao_syntax.cpp
+    void decode_sao_syntax();
+    void decode_sao_offsets(sao_params& sao, unsigned bit_depth);
+
+    // transform_tree.cpp
+    void decode_transform_tree(const coding_unit& cu);
+    void decode_transform_node(const coding_unit& cu, const transform_node& node);
+    void decode_transform_unit(const coding_unit& cu, const transform_node& node, bool luma_coded);
+
+    // residual_coding.cpp: fills a block's levels and its flags in `info`.
+    void decode_residual(const coding_unit& cu, unsigned component, unsigned start, unsigned log2_size,
+                         unsigned scan, block_info& info);
+
+    const ctu_context* ctu_ = nullptr;
+    const sps_t* sps_ = nullptr;
+    const pps_t* pps_ = nullptr;
+    const Segment* segment_ = nullptr;
+    const slice_header_t* header_ = nullptr;
+    motion_predictor motion_;
+
+    int qp_ = 0;                  // QpY: of the coding unit decoded last, and of the current one
+    bool qp_delta_coded_ = false; // IsCuQpDeltaCoded
 };
 
 // How a picture's CTUs are handed to tasks; slice segment data are cut into substreams accordingly.

@@ -1,0 +1,57 @@
+#include "ctu/ctu_context.hpp"
+
+#include "core/picture.hpp"
+
+#include <algorithm>
+
+namespace dec_hevc_core {
+
+ctu_context make_ctu_context(coding_tree_c& tree, uint32_t address) {
+    const picture_c& picture = tree.picture;
+    const sps_t& sps = *picture.sps;
+    const Tiles& tiles = *tree.tiles;
+    const Segments& segments = tree.segments;
+    const uint32_t width = sps.PicWidthInCtbsY;
+
+    ctu_context ctu{};
+    ctu.tree = &tree;
+    ctu.sps = &sps;
+    ctu.pps = picture.pps;
+    ctu.column = uint16_t(address % width);
+    ctu.row = uint16_t(address / width);
+    ctu.address = address;
+    ctu.luma_x = uint16_t(ctu.column << sps.CtbLog2SizeY);
+    ctu.luma_y = uint16_t(ctu.row << sps.CtbLog2SizeY);
+    ctu.tile = tiles.regions.region_of[address];
+    ctu.slice = segments.by_slice.region_of[address];
+    ctu.segment = segments.by_segment.region_of[address];
+
+    const unsigned tile_column = ctu.tile % tiles.columns(), tile_row = ctu.tile / tiles.columns();
+    ctu.tile_right = uint16_t(std::min<uint32_t>(
+        sps.pic_width_in_luma_samples, tiles.column_boundaries[tile_column + 1] << sps.CtbLog2SizeY));
+    ctu.tile_bottom = uint16_t(std::min<uint32_t>(sps.pic_height_in_luma_samples,
+                                                  tiles.row_boundaries[tile_row + 1] << sps.CtbLog2SizeY));
+
+    ctu.data = tree.record(address);
+    const auto view = [&](bool exists, uint32_t distance) {
+        neighbour_ctu_view neighbour;
+        if (exists) {
+            const uint32_t at = address - distance;
+            neighbour.data = tree.record(at);
+            neighbour.tile = tiles.regions.region_of[at];
+            neighbour.slice = segments.by_slice.region_of[at];
+        }
+        return neighbour;
+    };
+    ctu.above = view(ctu.row, width);
+    ctu.left = view(ctu.column, 1);
+    ctu.above_left = view(ctu.row && ctu.column, width + 1);
+
+    if (ctu.above.slice == ctu.slice && ctu.above.tile == ctu.tile)
+        ctu.above_units = ctu.above.data.units, ctu.above_blocks = ctu.above.data.blocks;
+    if (ctu.left.slice == ctu.slice && ctu.left.tile == ctu.tile)
+        ctu.left_units = ctu.left.data.units, ctu.left_blocks = ctu.left.data.blocks;
+    return ctu;
+}
+
+} // namespace dec_hevc_core

@@ -1,0 +1,35 @@
+#include "ctu/entropy.hpp"
+#include "platform/bitstream_error.hpp"
+
+namespace dec_hevc_core {
+
+// 8.6.1: qp_ becomes qPY_PRED. Neighbours count only inside the CTB.
+void entropy_c::begin_quantization_group(int x, int y) {
+    const auto qp_at = [this](int x, int y) {
+        if (x < 0 || y < 0) return qp_;
+        const unsigned column = unsigned(x) >> sps_->MinTbLog2SizeY,
+                       row = unsigned(y) >> sps_->MinTbLog2SizeY;
+        return int{ctu_->data.blocks[sps_->tb_raster_to_z[row * sps_->min_tbs_per_ctb_side + column]].qp};
+    };
+    qp_ = (qp_at(x - 1, y) + qp_at(x, y - 1) + 1) >> 1;
+    qp_delta_coded_ = false;
+}
+
+// 7.3.8.14
+void entropy_c::decode_cu_qp_delta() {
+    int delta = 0;
+    while (delta < 5 && cabac.decision(context::cu_qp_delta_abs + (delta != 0))) ++delta;
+    if (delta == 5) {
+        const uint32_t suffix = exp_golomb(0);
+        if (suffix > 64) throw_bitstream_error();
+        delta += int(suffix);
+    }
+    if (delta && cabac.bypass()) delta = -delta;
+
+    const int offset = sps_->QpBdOffsetY;
+    if (delta < -(26 + offset / 2) || delta > 25 + offset / 2) throw_bitstream_error();
+    qp_ = (qp_ + delta + 52 + 2 * offset) % (52 + offset) - offset;
+    qp_delta_coded_ = true;
+}
+
+} // namespace dec_hevc_core

@@ -1,0 +1,57 @@
+#include "ctu/entropy.hpp"
+
+#include <algorithm>
+
+namespace dec_hevc_core {
+
+// 7.3.8.3
+void entropy_c::decode_sao_syntax() {
+    sao_ctb_params& sao = *ctu_->data.sao;
+    for (const neighbour_ctu_view* from : {&ctu_->left, &ctu_->above})
+        if (from->slice == ctu_->slice && from->tile == ctu_->tile &&
+            cabac.decision(context::sao_merge_flag)) {
+            sao = *from->data.sao;
+            return;
+        }
+
+    sao = {};
+    const auto decode_type = [this] {
+        return uint8_t(!cabac.decision(context::sao_type_idx) ? 0 : cabac.bypass() ? 2 : 1);
+    };
+    const auto decode_class = [this](sao_params& component) {
+        if (component.type == 2) component.edge_class = uint8_t(cabac.bypass_bins(2));
+    };
+    auto& [luma, cb, cr] = sao.component;
+    if (header_->slice_sao_luma_flag && (luma.type = decode_type())) {
+        decode_sao_offsets(luma, sps_->BitDepthY);
+        decode_class(luma);
+    }
+    if (header_->slice_sao_chroma_flag && (cb.type = cr.type = decode_type())) {
+        decode_sao_offsets(cb, sps_->BitDepthC);
+        decode_class(cb);
+        cr.edge_class = cb.edge_class;
+        decode_sao_offsets(cr, sps_->BitDepthC);
+    }
+}
+
+void entropy_c::decode_sao_offsets(sao_params& sao, unsigned bit_depth) {
+    const unsigned coded_depth = std::min(bit_depth, 10u);
+    const int largest = (1 << (coded_depth - 5)) - 1;
+    int offsets[4];
+    for (int& offset : offsets)
+        for (offset = 0; offset < largest && cabac.bypass();) ++offset;
+
+    if (sao.type == 1) {
+        for (int& offset : offsets)
+            if (offset && cabac.bypass()) offset = -offset;
+        sao.band_position = uint8_t(cabac.bypass_bins(5));
+    } else {
+        offsets[2] = -offsets[2];
+        offsets[3] = -offsets[3];
+    }
+    // Up to the first edition offsets follow the bit depth; profiles that use the reserved bits came later.
+    const int scale = sps_->profile_reserved_bits ? 1 : 1 << (bit_depth - coded_depth);
+    for (unsigned i = 0; i < 4; ++i) sao.offset[i + 1] = int16_t(offsets[i] * scale);
+}
+
+} // namespace dec_hevc_core

@@ -1,0 +1,98 @@
+#include "ctu/entropy.hpp"
+#include "ctu/scan_order.hpp"
+
+#include <algorithm>
+
+namespace dec_hevc_core {
+
+struct entropy_c::transform_node {
+    unsigned block, log2_size; // first minimum transform block, in z-scan order
+    unsigned depth, max_depth; // trafoDepth, MaxTrafoDepth
+    unsigned part;             // the prediction block whose luma mode holds
+    unsigned chroma_coded;     // cbf_cb and cbf_cr, as in block_info::coded
+    bool last_of_four;
+};
+
+void entropy_c::decode_transform_tree(const coding_unit& cu) {
+    transform_node root{cu.block, cu.log2_size, 0, 0, 0, 6, false};
+    const unsigned mode = cu.record.part_mode();
+    if (cu.record.is(cu_record::intra)) {
+        root.max_depth = sps_->max_transform_hierarchy_depth_intra + (mode == part_NxN);
+    } else {
+        const bool merged =
+            mode == part_2Nx2N && cu.record.merged(0); // else the unit would have been skipped
+        if (!merged && !cabac.decision(context::rqt_root_cbf)) return mark_uncoded(cu);
+        root.max_depth = sps_->max_transform_hierarchy_depth_inter;
+    }
+    const int qp = qp_;
+    decode_transform_node(cu, root);
+    // Blocks without levels may have come before cu_qp_delta.
+    if (qp_ != qp)
+        std::for_each_n(ctu_->data.blocks + cu.block, cu.block_count,
+                        [this](block_info& info) { info.qp = int8_t(qp_); });
+}
+
+// 7.3.8.8
+void entropy_c::decode_transform_node(const coding_unit& cu, const transform_node& node) {
+    const bool intra = cu.record.is(cu_record::intra), cut = cu.record.part_mode() != part_2Nx2N;
+    bool split;
+    if (node.log2_size > sps_->MaxTbLog2SizeY)
+        split = true;
+    else if (node.depth == 0 && cut && (intra || sps_->max_transform_hierarchy_depth_inter == 0))
+        split = true; // IntraSplitFlag, interSplitFlag
+    else if (node.log2_size <= sps_->MinTbLog2SizeY || node.depth >= node.max_depth)
+        split = false;
+    else
+        split = cabac.decision(context::split_transform_flag + 5 - node.log2_size);
+
+    unsigned chroma_coded = node.chroma_coded;
+    if (node.log2_size > 2) {
+        if (chroma_coded & 2 && !cabac.decision(context::cbf_chroma + node.depth)) chroma_coded &= ~2u;
+        if (chroma_coded & 4 && !cabac.decision(context::cbf_chroma + node.depth)) chroma_coded &= ~4u;
+    }
+
+    if (split) {
+        const unsigned quarter = 1u << 2 * (node.log2_size - 1 - sps_->MinTbLog2SizeY);
+        const bool parts = intra && cut && node.depth == 0;
+        for (unsigned k = 0; k < 4; ++k)
+            decode_transform_node(cu, {node.block + k * quarter, node.log2_size - 1, node.depth + 1,
+                                       node.max_depth, parts ? k : node.part, chroma_coded, k == 3});
+        return;
+    }
+
+    const bool luma_coded =
+        (!intra && node.depth == 0 && !chroma_coded) || cabac.decision(context::cbf_luma + (node.depth == 0));
+    transform_node leaf = node;
+    leaf.chroma_coded = chroma_coded;
+    decode_transform_unit(cu, leaf, luma_coded);
+}
+
+// 7.3.8.10
+void entropy_c::decode_transform_unit(const coding_unit& cu, const transform_node& node, bool luma_coded) {
+    const unsigned coded = node.chroma_coded | luma_coded;
+    if (coded && pps_->cu_qp_delta_enabled_flag && !qp_delta_coded_) decode_cu_qp_delta();
+
+    block_info* const blocks = ctu_->data.blocks + node.block;
+    std::fill_n(blocks, size_t{1} << 2 * (node.log2_size - sps_->MinTbLog2SizeY),
+                block_info{uint8_t(sps_->CtbLog2SizeY - node.log2_size), uint8_t(coded), 0, cu.filter_exempt,
+                           int8_t(qp_)});
+    if (!coded) return;
+
+    constexpr unsigned diagonal = scan_diagonal;
+    const bool directed = cu.record.is(cu_record::intra) && node.log2_size <= 3;
+    const unsigned start = coeff_buffers::luma_position(node.block, sps_->log2_samples_in_min_tb);
+    if (luma_coded)
+        decode_residual(cu, 0, start, node.log2_size, directed ? cu.record.luma_scan(node.part) : diagonal,
+                        *blocks);
+
+    // Four 4x4 luma blocks share one of each chroma component. It follows the last and is kept with the
+    // first.
+    const bool small = node.log2_size == 2;
+    if (small && !node.last_of_four) return;
+    for (unsigned component : {1, 2})
+        if (node.chroma_coded >> component & 1)
+            decode_residual(cu, component, (small ? start - 48 : start) / 4, small ? 2 : node.log2_size - 1,
+                            directed ? cu.record.chroma_scan() : diagonal, small ? blocks[-3] : *blocks);
+}
+
+} // namespace dec_hevc_core
