@@ -23,7 +23,7 @@ public:
     void start(std::span<const uint8_t> data);
 
     // context: pStateIdx x 2 + valMps.
-    [[gnu::always_inline]] bool decision(uint8_t& context) {
+    [[gnu::always_inline]] bool decode_decision(uint8_t& context) {
         const unsigned state = context;
         const uint32_t lps = range_lps[state >> 1] >> (range_ >> 3 & 24) & 0xFF;
         const uint32_t mps = range_ - lps;
@@ -37,7 +37,7 @@ public:
         return (state ^ is_lps) & 1;
     }
 
-    [[gnu::always_inline]] bool bypass() {
+    [[gnu::always_inline]] bool decode_bypass() {
         const uint64_t scaled = uint64_t{range_} << --ahead_;
         const uint64_t bin = offset_ >= scaled;
         offset_ -= scaled & -bin;
@@ -59,13 +59,13 @@ public:
     }
 
     // count: 0 to `window`. First bin most significant.
-    [[gnu::always_inline]] uint32_t bypass_bins(int count) {
+    [[gnu::always_inline]] uint32_t decode_bypass_bins(int count) {
         const uint32_t bins = peek_bypass();
         skip_bypass(bins, count);
         return bins >> (window - count);
     }
 
-    bool terminate() {
+    bool decode_terminate() {
         range_ -= 2;
         if (offset_ >= uint64_t{range_} << ahead_) return true;
         renormalise(range_);

@@ -51,7 +51,7 @@ struct cabac_decoder : arithmetic_decoder {
     // init_type: 2 - initType, as Segment has it.
     void init_contexts(unsigned init_type, int slice_qp);
 
-    bool decision(unsigned context) { return arithmetic_decoder::decision(contexts[context]); }
+    bool decode_decision(unsigned context) { return arithmetic_decoder::decode_decision(contexts[context]); }
 
     context_bytes contexts;
 };

@@ -24,7 +24,7 @@ bool entropy_c::decode_coding_tree_unit(const ctu_context& ctu) {
     else
         *ctu.data.sao = {};
     decode_coding_quadtree(0, 0, 0);
-    return cabac.terminate();
+    return cabac.decode_terminate();
 }
 
 // The unit at a place in this CTB, or just left of or above it. Null when that may not be used.
@@ -45,8 +45,8 @@ void entropy_c::decode_coding_quadtree(int x, int y, unsigned depth) {
 
     bool split = depth < sps_->log2_diff_max_min_luma_coding_block_size;
     if (split && x + size <= right && y + size <= bottom)
-        split = cabac.decision(context::split_cu_flag + (left && left->depth > depth) +
-                               (above && above->depth > depth));
+        split = cabac.decode_decision(context::split_cu_flag + (left && left->depth > depth) +
+                                      (above && above->depth > depth));
 
     // A group starts with a node of its size, or with a larger coding unit.
     if (pps_->cu_qp_delta_enabled_flag &&
@@ -83,17 +83,17 @@ void entropy_c::decode_coding_unit(coding_unit& cu) {
     const bool intra_slice = header_->slice_type == 2;
     const int size = 1 << cu.log2_size;
 
-    if (pps_->transquant_bypass_enabled_flag && cabac.decision(context::cu_transquant_bypass_flag))
+    if (pps_->transquant_bypass_enabled_flag && cabac.decode_decision(context::cu_transquant_bypass_flag))
         flags |= cu_record::transquant_bypass, cu.filter_exempt = 1;
 
-    if (!intra_slice && cabac.decision(context::cu_skip_flag + cu.skip_context)) {
+    if (!intra_slice && cabac.decode_decision(context::cu_skip_flag + cu.skip_context)) {
         flags |= cu_record::skipped | 1u << cu_record::merge_shift;
         const prediction_block whole = part(cu, part_2Nx2N, 0);
         motion_.store(whole, motion_.merge(whole, decode_merge_idx()));
         return mark_uncoded(cu);
     }
 
-    if (intra_slice || cabac.decision(context::pred_mode_flag)) flags |= cu_record::intra;
+    if (intra_slice || cabac.decode_decision(context::pred_mode_flag)) flags |= cu_record::intra;
     const bool intra = cu.record.is(cu_record::intra);
     const bool smallest = cu.log2_size == sps_->MinCbLog2SizeY;
     const part_mode mode = !intra || smallest ? decode_part_mode(cu) : part_2Nx2N;
@@ -104,7 +104,7 @@ void entropy_c::decode_coding_unit(coding_unit& cu) {
     } else {
         if (!intra_slice) motion_.store(cu.x, cu.y, size, size, no_motion);
         if (mode == part_2Nx2N && sps_->pcm_enabled_flag && size >= sps_->MinIpcmCbSizeY &&
-            size <= sps_->MaxIpcmCbSizeY && cabac.terminate()) {
+            size <= sps_->MaxIpcmCbSizeY && cabac.decode_terminate()) {
             flags |= cu_record::pcm;
             cu.filter_exempt |= sps_->pcm_loop_filter_disabled_flag;
             decode_pcm_samples(cu);
@@ -116,20 +116,20 @@ void entropy_c::decode_coding_unit(coding_unit& cu) {
 }
 
 part_mode entropy_c::decode_part_mode(const coding_unit& cu) {
-    if (cabac.decision(context::part_mode)) return part_2Nx2N;
+    if (cabac.decode_decision(context::part_mode)) return part_2Nx2N;
     const bool smallest = cu.log2_size == sps_->MinCbLog2SizeY;
     if (cu.record.is(cu_record::intra)) return part_NxN;
 
-    const bool rows = cabac.decision(context::part_mode + 1); // cut into rows, not into columns
+    const bool rows = cabac.decode_decision(context::part_mode + 1); // cut into rows, not into columns
     if (smallest) {
         // Four parts are possible from 16x16 on.
-        if (rows || cu.log2_size == 3 || cabac.decision(context::part_mode + 2))
+        if (rows || cu.log2_size == 3 || cabac.decode_decision(context::part_mode + 2))
             return rows ? part_2NxN : part_Nx2N;
         return part_NxN;
     }
-    if (!sps_->amp_enabled_flag || cabac.decision(context::part_mode_amp))
+    if (!sps_->amp_enabled_flag || cabac.decode_decision(context::part_mode_amp))
         return rows ? part_2NxN : part_Nx2N;
-    const bool second = cabac.bypass();
+    const bool second = cabac.decode_bypass();
     return part_mode((rows ? part_2NxnU : part_nLx2N) + second);
 }
 

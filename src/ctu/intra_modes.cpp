@@ -38,7 +38,8 @@ void entropy_c::decode_intra_modes(coding_unit& cu) {
     const unsigned count = cu.record.part_mode() == part_NxN ? 4 : 1;
     uint8_t* const modes = cu.record.luma_mode;
     bool predicted[4];
-    for (unsigned k = 0; k < count; ++k) predicted[k] = cabac.decision(context::prev_intra_luma_pred_flag);
+    for (unsigned k = 0; k < count; ++k)
+        predicted[k] = cabac.decode_decision(context::prev_intra_luma_pred_flag);
 
     const int half = 1 << cu.log2_size >> 1;
     for (unsigned k = 0; k < count; ++k) {
@@ -47,10 +48,10 @@ void entropy_c::decode_intra_modes(coding_unit& cu) {
         const unsigned above = k & 2 ? modes[k - 2] : intra_mode_at(x, y - 1);
         auto likely = likely_modes(left, above);
         if (predicted[k]) {
-            const unsigned mpm_idx = !cabac.bypass() ? 0 : cabac.bypass() ? 2 : 1;
+            const unsigned mpm_idx = !cabac.decode_bypass() ? 0 : cabac.decode_bypass() ? 2 : 1;
             modes[k] = uint8_t(likely[mpm_idx]);
         } else {
-            unsigned mode = cabac.bypass_bins(5); // rem_intra_luma_pred_mode
+            unsigned mode = cabac.decode_bypass_bins(5); // rem_intra_luma_pred_mode
             std::sort(likely.begin(), likely.end());
             for (const unsigned candidate : likely) mode += mode >= candidate;
             modes[k] = uint8_t(mode);
@@ -59,9 +60,9 @@ void entropy_c::decode_intra_modes(coding_unit& cu) {
     if (count == 1) std::fill_n(modes + 1, 3, modes[0]);
 
     unsigned chroma = modes[0]; // 8.4.3
-    if (cabac.decision(context::intra_chroma_pred_mode)) {
+    if (cabac.decode_decision(context::intra_chroma_pred_mode)) {
         static constexpr uint8_t choices[4] = {planar, vertical, 10, dc};
-        chroma = choices[cabac.bypass_bins(2)];
+        chroma = choices[cabac.decode_bypass_bins(2)];
         if (chroma == modes[0]) chroma = 34;
     }
     cu.record.chroma_mode = uint8_t(chroma);

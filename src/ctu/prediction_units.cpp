@@ -57,7 +57,7 @@ void entropy_c::decode_prediction_units(coding_unit& cu, part_mode mode) {
         if (k == 0 && block.width < block.coding_size) cu.record.split_x = uint8_t(block.width);
         if (k == 0 && block.height < block.coding_size) cu.record.split_y = uint8_t(block.height);
         mv_field motion;
-        if (cabac.decision(context::merge_flag)) {
+        if (cabac.decode_decision(context::merge_flag)) {
             cu.record.flags |= 1u << (cu_record::merge_shift + k);
             motion = motion_.merge(block, decode_merge_idx());
         } else {
@@ -69,9 +69,9 @@ void entropy_c::decode_prediction_units(coding_unit& cu, part_mode mode) {
 
 unsigned entropy_c::decode_merge_idx() {
     const unsigned last = header_->MaxNumMergeCand - 1u;
-    if (last == 0 || !cabac.decision(context::merge_idx)) return 0;
+    if (last == 0 || !cabac.decode_decision(context::merge_idx)) return 0;
     unsigned index = 1;
-    while (index < last && cabac.bypass()) ++index;
+    while (index < last && cabac.decode_bypass()) ++index;
     return index;
 }
 
@@ -79,10 +79,10 @@ mv_field entropy_c::decode_motion(const prediction_block& block, unsigned depth)
     unsigned lists = 1; // bit X: list X is used
     if (header_->slice_type == 0) {
         const bool small = block.width + block.height == 12;
-        if (!small && cabac.decision(context::inter_pred_idc + depth))
+        if (!small && cabac.decode_decision(context::inter_pred_idc + depth))
             lists = 3;
         else
-            lists = cabac.decision(context::inter_pred_idc + 4) ? 2 : 1;
+            lists = cabac.decode_decision(context::inter_pred_idc + 4) ? 2 : 1;
     }
 
     int ref_idx[2]{-1, -1};
@@ -92,7 +92,7 @@ mv_field entropy_c::decode_motion(const prediction_block& block, unsigned depth)
         if (!(lists >> x & 1)) continue;
         ref_idx[x] = int(decode_ref_idx(header_->num_ref_idx_active[x]));
         if (x == 0 || lists != 3 || !header_->mvd_l1_zero_flag) difference[x] = decode_mvd();
-        mvp_flag[x] = cabac.decision(context::mvp_flag);
+        mvp_flag[x] = cabac.decode_decision(context::mvp_flag);
     }
 
     mv_field motion{{}, {}, {int16_t(ref_idx[0]), int16_t(ref_idx[1])}};
@@ -107,21 +107,22 @@ mv_field entropy_c::decode_motion(const prediction_block& block, unsigned depth)
 
 unsigned entropy_c::decode_ref_idx(unsigned active) {
     unsigned index = 0;
-    while (index + 1 < active && (index < 2 ? cabac.decision(context::ref_idx + index) : cabac.bypass()))
+    while (index + 1 < active &&
+           (index < 2 ? cabac.decode_decision(context::ref_idx + index) : cabac.decode_bypass()))
         ++index;
     return index;
 }
 
 // 7.3.8.9
 motion_vector entropy_c::decode_mvd() {
-    const bool x_coded = cabac.decision(context::abs_mvd_greater0_flag);
-    const bool y_coded = cabac.decision(context::abs_mvd_greater0_flag);
-    const bool x_large = x_coded && cabac.decision(context::abs_mvd_greater1_flag);
-    const bool y_large = y_coded && cabac.decision(context::abs_mvd_greater1_flag);
+    const bool x_coded = cabac.decode_decision(context::abs_mvd_greater0_flag);
+    const bool y_coded = cabac.decode_decision(context::abs_mvd_greater0_flag);
+    const bool x_large = x_coded && cabac.decode_decision(context::abs_mvd_greater1_flag);
+    const bool y_large = y_coded && cabac.decode_decision(context::abs_mvd_greater1_flag);
     const auto component = [this](bool coded, bool large) {
         if (!coded) return int16_t{0};
         const uint32_t magnitude = large ? exp_golomb(1) + 2 : 1;
-        return int16_t(cabac.bypass() ? -magnitude : magnitude);
+        return int16_t(cabac.decode_bypass() ? -magnitude : magnitude);
     };
     const int16_t x = component(x_coded, x_large);
     return {x, component(y_coded, y_large)};
@@ -130,16 +131,16 @@ motion_vector entropy_c::decode_mvd() {
 // 9.3.3.3
 uint32_t entropy_c::exp_golomb(unsigned order) {
     uint32_t value = 0;
-    for (; cabac.bypass(); ++order) {
+    for (; cabac.decode_bypass(); ++order) {
         if (order == 31) throw_bitstream_error();
         value += 1u << order;
     }
     if (order > arithmetic_decoder::window) {
         const unsigned high = order - arithmetic_decoder::window;
-        value += cabac.bypass_bins(int(high)) << arithmetic_decoder::window;
+        value += cabac.decode_bypass_bins(int(high)) << arithmetic_decoder::window;
         order = arithmetic_decoder::window;
     }
-    return value + cabac.bypass_bins(int(order));
+    return value + cabac.decode_bypass_bins(int(order));
 }
 
 } // namespace dec_hevc_core

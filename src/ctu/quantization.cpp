@@ -18,13 +18,13 @@ void entropy_c::begin_quantization_group(int x, int y) {
 // 7.3.8.14
 void entropy_c::decode_cu_qp_delta() {
     int delta = 0;
-    while (delta < 5 && cabac.decision(context::cu_qp_delta_abs + (delta != 0))) ++delta;
+    while (delta < 5 && cabac.decode_decision(context::cu_qp_delta_abs + (delta != 0))) ++delta;
     if (delta == 5) {
         const uint32_t suffix = exp_golomb(0);
         if (suffix > 64) throw_bitstream_error();
         delta += int(suffix);
     }
-    if (delta && cabac.bypass()) delta = -delta;
+    if (delta && cabac.decode_bypass()) delta = -delta;
 
     const int offset = sps_->QpBdOffsetY;
     if (delta < -(26 + offset / 2) || delta > 25 + offset / 2) throw_bitstream_error();

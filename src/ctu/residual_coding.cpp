@@ -77,13 +77,13 @@ constexpr auto sig_contexts = [] {
     }
     // Rare and long.
     int ones = 0;
-    while (bins.bypass())
+    while (bins.decode_bypass())
         if (++ones > 32) throw_bitstream_error();
     suffix = ones - 3 + int(rice);
     if (suffix > 32) throw_bitstream_error();
     const int high = std::max(suffix - window, 0);
-    uint64_t value = uint64_t{bins.bypass_bins(high)} << (suffix - high);
-    value += bins.bypass_bins(suffix - high);
+    uint64_t value = uint64_t{bins.decode_bypass_bins(high)} << (suffix - high);
+    value += bins.decode_bypass_bins(suffix - high);
     return uint32_t(value + (((uint64_t{1} << (ones - 3)) + 2) << rice));
 }
 
@@ -98,7 +98,7 @@ void entropy_c::decode_residual(const coding_unit& cu, unsigned component, unsig
     const bool luma = component == 0, bypass = cu.record.is(cu_record::transquant_bypass);
 
     if (log2_size == 2 && pps_->transform_skip_enabled_flag && !bypass &&
-        bins.decision(contexts[context::transform_skip_flag + !luma]))
+        bins.decode_decision(contexts[context::transform_skip_flag + !luma]))
         info.coded |= 16 << component;
 
     // The last significant position.
@@ -107,7 +107,7 @@ void entropy_c::decode_residual(const coding_unit& cu, unsigned component, unsig
     const auto last_prefix = [&](unsigned first) {
         unsigned prefix = 0;
         while (prefix < 2 * log2_size - 1 &&
-               bins.decision(contexts[first + last_offset + (prefix >> last_shift)]))
+               bins.decode_decision(contexts[first + last_offset + (prefix >> last_shift)]))
             ++prefix;
         return prefix;
     };
@@ -116,7 +116,7 @@ void entropy_c::decode_residual(const coding_unit& cu, unsigned component, unsig
     const auto last_position = [&](unsigned prefix) {
         if (prefix < 4) return prefix;
         const unsigned bits = (prefix >> 1) - 1;
-        return ((2 + (prefix & 1)) << bits) + bins.bypass_bins(int(bits));
+        return ((2 + (prefix & 1)) << bits) + bins.decode_bypass_bins(int(bits));
     };
     unsigned last_x = last_position(x_prefix), last_y = last_position(y_prefix);
     if (scan == scan_vertical) std::swap(last_x, last_y);
@@ -146,7 +146,7 @@ void entropy_c::decode_residual(const coding_unit& cu, unsigned component, unsig
         const unsigned around = unsigned((coded >> 1 & 0x7F7F7F7F7F7F7F7F) >> place & 1) |
                                 unsigned((coded >> 8) >> place & 1) << 1;
         const bool inferred = i == last_sub_block || i == 0;
-        if (!inferred && !bins.decision(sub_block_flags[around != 0])) continue;
+        if (!inferred && !bins.decode_decision(sub_block_flags[around != 0])) continue;
         coded |= uint64_t{1} << place;
 
         // sig_coeff_flag
@@ -161,14 +161,14 @@ void entropy_c::decode_residual(const coding_unit& cu, unsigned component, unsig
         uint8_t* const sig = sig_flags + sig_size_offset + (luma && i > 0 ? 3 : 0);
         for (; n > 0; --n) {
             found[count] = uint8_t(n);
-            count += bins.decision(sig[sig_context[n]]);
+            count += bins.decode_decision(sig[sig_context[n]]);
         }
         if (n == 0) {
             found[count] = 0;
             if (count == 0 && !inferred)
                 count = 1;
             else
-                count += bins.decision(i ? sig[sig_context[0]] : sig_flags[0]);
+                count += bins.decode_decision(i ? sig[sig_context[0]] : sig_flags[0]);
         }
         if (count == 0) continue;
 
@@ -179,7 +179,7 @@ void entropy_c::decode_residual(const coding_unit& cu, unsigned component, unsig
         unsigned state = 1, large = 0; // greater1Ctx; levels above 1
         const unsigned flagged = std::min(count, 8u);
         for (unsigned k = 0; k < flagged; ++k) {
-            const unsigned flag = bins.decision(greater1[state]);
+            const unsigned flag = bins.decode_decision(greater1[state]);
             large |= flag << k;
             state = flag ? 0 : 0xF8 >> 2 * state & 3; // 0 stays, 1 to 3 rise to 3
         }
@@ -192,7 +192,7 @@ void entropy_c::decode_residual(const coding_unit& cu, unsigned component, unsig
         if (large) {
             const unsigned first = unsigned(std::countr_zero(large));
             for (unsigned k = first; k < flagged; ++k) magnitude[k] += large >> k & 1;
-            if (bins.decision(contexts[context::coeff_abs_level_greater2_flag + (luma ? 0 : 4) + set]))
+            if (bins.decode_decision(contexts[context::coeff_abs_level_greater2_flag + (luma ? 0 : 4) + set]))
                 ++magnitude[first];
             else
                 open &= ~(1u << first);
@@ -200,7 +200,7 @@ void entropy_c::decode_residual(const coding_unit& cu, unsigned component, unsig
 
         const bool hidden = may_hide_sign && found[0] - found[count - 1] > 3;
         const unsigned sign_count = count - hidden;
-        uint32_t signs = bins.bypass_bins(int(sign_count)) << (32 - sign_count);
+        uint32_t signs = bins.decode_bypass_bins(int(sign_count)) << (32 - sign_count);
 
         unsigned rice = 0;
         for (; open; open &= open - 1) {

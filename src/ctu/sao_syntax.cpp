@@ -9,17 +9,17 @@ void entropy_c::decode_sao_syntax() {
     sao_ctb_params& sao = *ctu_->data.sao;
     for (const neighbour_ctu_view* from : {&ctu_->left, &ctu_->above})
         if (from->slice == ctu_->slice && from->tile == ctu_->tile &&
-            cabac.decision(context::sao_merge_flag)) {
+            cabac.decode_decision(context::sao_merge_flag)) {
             sao = *from->data.sao;
             return;
         }
 
     sao = {};
     const auto decode_type = [this] {
-        return uint8_t(!cabac.decision(context::sao_type_idx) ? 0 : cabac.bypass() ? 2 : 1);
+        return uint8_t(!cabac.decode_decision(context::sao_type_idx) ? 0 : cabac.decode_bypass() ? 2 : 1);
     };
     const auto decode_class = [this](sao_params& component) {
-        if (component.type == 2) component.edge_class = uint8_t(cabac.bypass_bins(2));
+        if (component.type == 2) component.edge_class = uint8_t(cabac.decode_bypass_bins(2));
     };
     auto& [luma, cb, cr] = sao.component;
     if (header_->slice_sao_luma_flag && (luma.type = decode_type())) {
@@ -39,12 +39,12 @@ void entropy_c::decode_sao_offsets(sao_params& sao, unsigned bit_depth) {
     const int largest = (1 << (coded_depth - 5)) - 1;
     int offsets[4];
     for (int& offset : offsets)
-        for (offset = 0; offset < largest && cabac.bypass();) ++offset;
+        for (offset = 0; offset < largest && cabac.decode_bypass();) ++offset;
 
     if (sao.type == 1) {
         for (int& offset : offsets)
-            if (offset && cabac.bypass()) offset = -offset;
-        sao.band_position = uint8_t(cabac.bypass_bins(5));
+            if (offset && cabac.decode_bypass()) offset = -offset;
+        sao.band_position = uint8_t(cabac.decode_bypass_bins(5));
     } else {
         offsets[2] = -offsets[2];
         offsets[3] = -offsets[3];

@@ -21,7 +21,7 @@ void entropy_c::decode_transform_tree(const coding_unit& cu) {
     } else {
         const bool merged =
             mode == part_2Nx2N && cu.record.merged(0); // else the unit would have been skipped
-        if (!merged && !cabac.decision(context::rqt_root_cbf)) return mark_uncoded(cu);
+        if (!merged && !cabac.decode_decision(context::rqt_root_cbf)) return mark_uncoded(cu);
         root.max_depth = sps_->max_transform_hierarchy_depth_inter;
     }
     const int qp = qp_;
@@ -43,12 +43,12 @@ void entropy_c::decode_transform_node(const coding_unit& cu, const transform_nod
     else if (node.log2_size <= sps_->MinTbLog2SizeY || node.depth >= node.max_depth)
         split = false;
     else
-        split = cabac.decision(context::split_transform_flag + 5 - node.log2_size);
+        split = cabac.decode_decision(context::split_transform_flag + 5 - node.log2_size);
 
     unsigned chroma_coded = node.chroma_coded;
     if (node.log2_size > 2) {
-        if (chroma_coded & 2 && !cabac.decision(context::cbf_chroma + node.depth)) chroma_coded &= ~2u;
-        if (chroma_coded & 4 && !cabac.decision(context::cbf_chroma + node.depth)) chroma_coded &= ~4u;
+        if (chroma_coded & 2 && !cabac.decode_decision(context::cbf_chroma + node.depth)) chroma_coded &= ~2u;
+        if (chroma_coded & 4 && !cabac.decode_decision(context::cbf_chroma + node.depth)) chroma_coded &= ~4u;
     }
 
     if (split) {
@@ -60,8 +60,8 @@ void entropy_c::decode_transform_node(const coding_unit& cu, const transform_nod
         return;
     }
 
-    const bool luma_coded =
-        (!intra && node.depth == 0 && !chroma_coded) || cabac.decision(context::cbf_luma + (node.depth == 0));
+    const bool luma_coded = (!intra && node.depth == 0 && !chroma_coded) ||
+                            cabac.decode_decision(context::cbf_luma + (node.depth == 0));
     transform_node leaf = node;
     leaf.chroma_coded = chroma_coded;
     decode_transform_unit(cu, leaf, luma_coded);
