@@ -34,8 +34,8 @@ template <class Sample, inter_output Output> auto finish(int value, const weight
 }
 
 struct portable_kernels {
-    static constexpr bool filters(int, filter_case) { return true; }
-    static constexpr bool combines(int) { return true; }
+    static constexpr bool filters(int, int, filter_case) { return true; }
+    static constexpr bool combines(int, int) { return true; }
 
     template <class Sample, int Taps, inter_output Output, filter_case Way>
     [[gnu::noinline]] static void filter(void* dst, const void* src, int height, ptrdiff_t stride,
@@ -44,8 +44,7 @@ struct portable_kernels {
         using Target = std::conditional_t<Output == inter_output::bi_stage1, int16_t, Sample>;
         const ptrdiff_t dst_stride = Output == inter_output::bi_stage1 ? bi_pred_buffer::stride : stride;
         const int shift = depth - 8, bias = 8192 << shift;
-        // Up to 13 bits the output rounds. At 14 bits it has no shift left to round, and the last filter does
-        // it.
+        // At 14 bits the output has no shift left that could round, and the last filter rounds instead.
         const int round = Output == inter_output::samples && depth == 14 ? 32 : 0;
 
         auto* out = static_cast<Target*>(dst);
@@ -74,11 +73,9 @@ struct portable_kernels {
         }
     }
 
-    template <class Sample, int Taps, inter_output Output, filter_case Way>
-    requires(Way == filter_case::copy)
-        [[gnu::noinline]] static void filter(void* dst, const void* src, int height, ptrdiff_t stride,
-                                             const int16_t*, const int16_t*, const weight_params* weights,
-                                             int width, int depth) {
+    template <class Sample, inter_output Output>
+    [[gnu::noinline]] static void copy(void* dst, const void* src, int height, ptrdiff_t stride,
+                                       const weight_params* weights, int width, int depth) {
         using Target = std::conditional_t<Output == inter_output::bi_stage1, int16_t, Sample>;
         const ptrdiff_t dst_stride = Output == inter_output::bi_stage1 ? bi_pred_buffer::stride : stride;
         auto* out = static_cast<Target*>(dst);

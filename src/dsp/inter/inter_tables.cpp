@@ -29,9 +29,8 @@ inter_kernel_tables select_inter_kernels(uint32_t cpu_features, bool avx2) {
 }
 
 void inter_tables_init() {
-    static const bool done =
+    [[maybe_unused]] static const bool done =
         (inter_kernels = select_inter_kernels(cpu_feature_mask(), cpu_avx2_usable()), true);
-    (void)done;
 }
 
 } // namespace dec_hevc_core

@@ -11,9 +11,11 @@
 //
 // Samples are bytes at a bit depth of 8 and 16-bit words at 9 to 14. Strides count samples, and a reference
 // plane has the stride of the plane being decoded. Heights are even, 2 to 64, for luma multiples of 4. No
-// pointer needs to be aligned beyond its type. A kernel reads the reference block and, in a direction that it
-// filters, 3 samples before and 4 after it (luma) or 1 before and 2 after it (chroma); it writes its block
-// and nothing else.
+// pointer needs to be aligned beyond its type.
+//
+// A kernel uses the reference block and, in a direction that it filters, 3 samples before and 4 after it
+// (luma) or 1 before and 2 after it (chroma). It may load up to 8 bytes more to the right, whatever they
+// hold, so a plane needs that much memory behind its last row. It writes its block and nothing else.
 
 namespace dec_hevc_core {
 

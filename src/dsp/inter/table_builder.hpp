@@ -4,9 +4,9 @@
 
 #include <cstddef>
 
-// Lays a family of kernels out in the tables. A family is a struct of static function templates, `filter` and
-// `combine`, written once for all widths and depths, with `filters(depth, way)` and `combines(depth)` to tell
-// which slots it fills; the others stay null.
+// Lays a family of kernels out in the tables. A family is a struct of static function templates, `copy`,
+// `filter` and `combine`, written once for all widths and depths. Its `filters` (which counts copies in) and
+// `combines` tell which slots it fills; the others stay null.
 //
 // A slot is a tiny function that adds its two constants, width and depth. Some 50 bodies serve 1,484 slots
 // that way and are no slower than a body for each.
@@ -14,6 +14,12 @@
 namespace dec_hevc_core {
 
 enum class inter_output { samples, bi_stage1, weighted };
+
+template <class Family, int Depth, int Width, inter_output Output>
+void copy_slot(void* dst, const void* src, uint8_t height, uint16_t stride, const int16_t*, const int16_t*,
+               const weight_params* weights) {
+    Family::template copy<sample_of<Depth>, Output>(dst, src, height, stride, weights, Width, Depth);
+}
 
 template <class Family, int Depth, int Width, int Taps, inter_output Output, filter_case Way>
 void filter_slot(void* dst, const void* src, uint8_t height, uint16_t stride, const int16_t* coef_x,
@@ -33,18 +39,19 @@ template <class Family, int Taps, inter_output Output> consteval inter_filter_ta
     return make_table<inter_filter_table>([](auto row, auto place, auto column) -> inter_filter_kernel {
         constexpr int depth = 8 + row, width = Taps == 8 ? luma_widths[place] : chroma_widths[place];
         constexpr auto way = filter_case(column());
-        constexpr int taps = way == filter_case::copy ? 0 : Taps; // luma and chroma share the copies
-        if constexpr (Family::filters(depth, way))
-            return filter_slot<Family, depth, width, taps, Output, way>;
-        else
+        if constexpr (!Family::filters(depth, width, way))
             return nullptr;
+        else if constexpr (way == filter_case::copy)
+            return copy_slot<Family, depth, width, Output>; // the same for luma and chroma
+        else
+            return filter_slot<Family, depth, width, Taps, Output, way>;
     });
 }
 
 template <class Family, bool Weighted> consteval inter_combine_table make_combine_table() {
     return make_table<inter_combine_table>([](auto row, auto column) -> inter_combine_kernel {
         constexpr int depth = 8 + row, width = combine_widths[column];
-        if constexpr (Family::combines(depth))
+        if constexpr (Family::combines(depth, width))
             return combine_slot<Family, depth, width, Weighted>;
         else
             return nullptr;

@@ -1,6 +1,6 @@
-// Inter prediction of a block: a filter for rows and columns, three ways to finish, and the combination of
-// two lists. Between filter and finish every value is the prediction at 14 bits less 8192, which always fits
-// 16 bits.
+// Inter prediction of a block: one filter along rows and down columns, three ways to finish, and the
+// combination of two lists. In between, every value is the prediction at 14 bits less 8192, which always fits
+// 16 signed bits.
 #pragma once
 
 #include "dsp/inter/table_builder.hpp"
@@ -20,13 +20,15 @@ template <int N, int Taps, class Value> struct word_filter {
 
     SIMD_INLINE word_filter(const int16_t* coef, int start, int shift)
         : start(all32<N>(start)), shift(shift) {
-        SIMD_UNROLL for (int k = 0; k < Taps / 2; k++) taps[k] = all32<N>(read<int32_t>(coef + 2 * k));
+        SIMD_UNROLL
+        for (int k = 0; k < Taps / 2; k++) taps[k] = all32<N>(read<int32_t>(coef + 2 * k));
     }
 
     // Every load already holds the pairs of samples for every other column, so nothing is shuffled.
-    SIMD_INLINE lanes<N> row(const Value* p) const {
+    SIMD_INLINE lanes<N> across(const Value* p) const {
         lanes<N> even = start, odd = start;
-        SIMD_UNROLL for (int k = 0; k < Taps / 2; k++) {
+        SIMD_UNROLL
+        for (int k = 0; k < Taps / 2; k++) {
             even = add32(even, multiply_pairs(load<N>(p + 2 * k), taps[k]));
             odd = add32(odd, multiply_pairs(load<N>(p + 2 * k + 1), taps[k]));
         }
@@ -34,26 +36,27 @@ template <int N, int Taps, class Value> struct word_filter {
     }
 
     // Calls put(y, result) for every row. Two neighbouring rows are interleaved once for up to four results.
-    template <class F> SIMD_INLINE void columns(const Value* p, ptrdiff_t stride, int height, F&& put) const {
+    template <class F> SIMD_INLINE void down(const Value* p, ptrdiff_t stride, int height, F&& put) const {
         constexpr int group = rows_at_once<Taps>, pairs = Taps - 2 + group;
         for (int y = 0; y < height; y += group, p += group * stride) {
             lanes<N> low[pairs], high[pairs], above = load<N>(p);
-            SIMD_UNROLL for (int k = 0; k < pairs; k++) {
+            SIMD_UNROLL
+            for (int k = 0; k < pairs; k++) {
                 const lanes<N> below = load<N>(p + (k + 1) * stride);
                 low[k] = interleave_low(above, below);
                 if constexpr (N > 4) high[k] = interleave_high(above, below);
                 above = below;
             }
-            SIMD_UNROLL for (int k = 0; k < group; k++)
-                put(y + k, pack(sum(low + k), N > 4 ? sum(high + k) : start));
+            SIMD_UNROLL
+            for (int k = 0; k < group; k++) put(y + k, pack(sum(low + k), N > 4 ? sum(high + k) : start));
         }
     }
 
 private:
     SIMD_INLINE lanes<N> sum(const lanes<N>* pairs) const {
         lanes<N> sum = start;
-        SIMD_UNROLL for (int k = 0; k < Taps / 2; k++) sum =
-            add32(sum, multiply_pairs(pairs[2 * k], taps[k]));
+        SIMD_UNROLL
+        for (int k = 0; k < Taps / 2; k++) sum = add32(sum, multiply_pairs(pairs[2 * k], taps[k]));
         return shift_right32(sum, shift);
     }
 };
@@ -64,17 +67,17 @@ SIMD_INLINE __m128i multiply_byte_pairs(__m128i samples, __m128i taps) {
     return _mm_maddubs_epi16(samples, taps);
 }
 
-// Bytes k k+1, k+1 k+2, ... of a row.
+// Bytes k and k + 1, k + 1 and k + 2, ...
 SIMD_INLINE __m128i neighbours(__m128i row, int k) {
     const __m128i first = _mm_setr_epi8(0, 1, 1, 2, 2, 3, 3, 4, 4, 5, 5, 6, 6, 7, 7, 8);
     return _mm_shuffle_epi8(row, _mm_add_epi8(first, _mm_set1_epi8(char(k))));
 }
 
-template <int N> struct byte_columns {
-    template <int Taps> static SIMD_INLINE __m128i load_row(const uint8_t* p) {
+template <int N> struct byte_loads {
+    template <int Taps> static SIMD_INLINE __m128i across(const uint8_t* p) {
         return load_bytes<(N + Taps - 1 > 8 ? 16 : 8)>(p);
     }
-    static SIMD_INLINE __m128i interleave_rows(const uint8_t* above, const uint8_t* below) {
+    static SIMD_INLINE __m128i down(const uint8_t* above, const uint8_t* below) {
         return _mm_unpacklo_epi8(load_bytes<N>(above), load_bytes<N>(below));
     }
 };
@@ -89,12 +92,12 @@ SIMD_INLINE __m256i neighbours(__m256i row, int k) {
         row, _mm256_add_epi8(_mm256_broadcastsi128_si256(first), _mm256_set1_epi8(char(k))));
 }
 
-template <> struct byte_columns<16> {
+template <> struct byte_loads<16> {
     // The upper half starts 8 columns further.
-    template <int Taps> static SIMD_INLINE __m256i load_row(const uint8_t* p) {
+    template <int Taps> static SIMD_INLINE __m256i across(const uint8_t* p) {
         return _mm256_inserti128_si256(_mm256_castsi128_si256(load_bytes<16>(p)), load_bytes<16>(p + 8), 1);
     }
-    static SIMD_INLINE __m256i interleave_rows(const uint8_t* above, const uint8_t* below) {
+    static SIMD_INLINE __m256i down(const uint8_t* above, const uint8_t* below) {
         return _mm256_or_si256(load<16>(above), shift_left(load<16>(below), 8));
     }
 };
@@ -105,29 +108,32 @@ template <int N, int Taps> struct byte_filter {
     lanes<N> start;
 
     SIMD_INLINE byte_filter(const int16_t* coef, int start, int) : start(all<N>(start)) {
-        SIMD_UNROLL for (int k = 0; k < Taps / 2; k++) taps[k] =
-            all<N>((coef[2 * k] & 255) | coef[2 * k + 1] * 256);
+        SIMD_UNROLL
+        for (int k = 0; k < Taps / 2; k++) taps[k] = all<N>((coef[2 * k] & 255) | coef[2 * k + 1] * 256);
     }
 
-    SIMD_INLINE lanes<N> row(const uint8_t* p) const {
-        const lanes<N> samples = byte_columns<N>::template load_row<Taps>(p);
+    SIMD_INLINE lanes<N> across(const uint8_t* p) const {
+        const lanes<N> samples = byte_loads<N>::template across<Taps>(p);
         lanes<N> sum = start;
-        SIMD_UNROLL for (int k = 0; k < Taps / 2; k++) sum =
-            add(sum, multiply_byte_pairs(neighbours(samples, 2 * k), taps[k]));
+        SIMD_UNROLL
+        for (int k = 0; k < Taps / 2; k++)
+            sum = add(sum, multiply_byte_pairs(neighbours(samples, 2 * k), taps[k]));
         return sum;
     }
 
-    template <class F>
-    SIMD_INLINE void columns(const uint8_t* p, ptrdiff_t stride, int height, F&& put) const {
+    template <class F> SIMD_INLINE void down(const uint8_t* p, ptrdiff_t stride, int height, F&& put) const {
         constexpr int group = rows_at_once<Taps>, pairs = Taps - 2 + group;
         for (int y = 0; y < height; y += group, p += group * stride) {
             lanes<N> pair[pairs];
-            SIMD_UNROLL for (int k = 0; k < pairs; k++) pair[k] =
-                byte_columns<N>::interleave_rows(p + k * stride, p + (k + 1) * stride);
-            SIMD_UNROLL for (int k = 0; k < group; k++) {
+            SIMD_UNROLL
+            for (int k = 0; k < pairs; k++)
+                pair[k] = byte_loads<N>::down(p + k * stride, p + (k + 1) * stride);
+            SIMD_UNROLL
+            for (int k = 0; k < group; k++) {
                 lanes<N> sum = start;
-                SIMD_UNROLL for (int t = 0; t < Taps / 2; t++) sum =
-                    add(sum, multiply_byte_pairs(pair[k + 2 * t], taps[t]));
+                SIMD_UNROLL
+                for (int t = 0; t < Taps / 2; t++)
+                    sum = add(sum, multiply_byte_pairs(pair[k + 2 * t], taps[t]));
                 put(y + k, sum);
             }
         }
@@ -154,7 +160,7 @@ template <int N, class Sample> struct finish<N, Sample, inter_output::samples> {
         : round(all<N>(8192 + (1 << (14 - depth) >> 1))), max(all<N>((1 << depth) - 1)), shift(14 - depth) {}
 
     SIMD_INLINE lanes<N> operator()(lanes<N> value) const {
-        value = shift_right(add_saturated(value, round), shift); // what saturates is beyond the clip anyway
+        value = shift_right(add_saturated(value, round), shift);
         return sizeof(Sample) == 1 ? value : clip(value, max);
     }
 };
@@ -191,8 +197,8 @@ template <int N, bool Weighted> struct combination {
         : round(all<N>(2 * 8192 + (1 << (14 - depth)))), shift(15 - depth) {}
 
     SIMD_INLINE lanes<N> operator()(lanes<N> a, lanes<N> b) const {
-        return shift_right(add_saturated(add_saturated(a, b), round),
-                           shift); // saturated only beyond the clip
+        // What saturates is beyond the clip anyway.
+        return shift_right(add_saturated(add_saturated(a, b), round), shift);
     }
 };
 
@@ -200,9 +206,11 @@ template <int N> struct combination<N, true> {
     lanes<N> weights, round;
     __m128i shift;
 
+    // The weights of a broken stream can overflow the sum, here without a signed operation.
     SIMD_INLINE combination(int, const weight_params* w0, const weight_params* w1)
         : weights(all32<N>(uint16_t(w0->weight) | w1->weight * 65536)),
-          round(all32<N>(8192 * (w0->weight + w1->weight) + ((w0->offset + w1->offset + 1) << w0->shift))),
+          round(all32<N>(int(8192u * unsigned(w0->weight + w1->weight) +
+                             (unsigned(w0->offset + w1->offset + 1) << w0->shift)))),
           shift(_mm_cvtsi32_si128(w0->shift + 1)) {}
 
     SIMD_INLINE lanes<N> operator()(lanes<N> a, lanes<N> b) const {
@@ -215,8 +223,7 @@ private:
     }
 };
 
-// A row of any width is a few strips, each of which keeps its filter and finish in registers all the way
-// down.
+// A row of any width is a few strips. Each keeps its filter and finish in registers from top to bottom.
 struct inter_family {
     template <class Sample, int Taps, inter_output Output, filter_case Way>
     [[gnu::noinline]] static void filter(void* dst, const void* src, int height, ptrdiff_t stride,
@@ -229,17 +236,17 @@ struct inter_family {
 
         constexpr int before = Taps / 2 - 1;
         const int depth = sizeof(Sample) == 1 ? 8 : any_depth, shift = depth - 8, bias = -(8192 << shift);
-        // Up to 13 bits the output rounds. At 14 bits it has no shift left to round, and the last filter does
-        // it.
+        // At 14 bits the output has no shift left that could round, and the last filter rounds instead.
         const int round = Output == inter_output::samples && depth == 14 ? 32 : 0;
 
         constexpr int row_length = Taps == 8 ? 64 : 32;
-        alignas(32) int16_t rows[Way == filter_case::both ? 64 + Taps - 1 : 1][row_length];
+        alignas(2 * widest) int16_t rows[Way == filter_case::both ? 64 + Taps - 1 : 1][row_length];
         if constexpr (Way == filter_case::both)
             for_strips(width, [&](auto n, int x) SIMD_INLINE_LAMBDA {
                 const filter_for<n, Taps, Sample> filter(coef_x, bias, shift);
                 const Sample* p = in + x - before - before * stride;
-                for (int y = 0; y < height + Taps - 1; y++, p += stride) store<n>(rows[y] + x, filter.row(p));
+                for (int y = 0; y < height + Taps - 1; y++, p += stride)
+                    store<n>(rows[y] + x, filter.across(p));
             });
 
         for_strips(width, [&](auto n, int x) SIMD_INLINE_LAMBDA {
@@ -248,34 +255,40 @@ struct inter_family {
                            SIMD_INLINE_LAMBDA { store<n>(out + y * dst_stride + x, finish(value)); };
             if constexpr (Way == filter_case::horizontal) {
                 const filter_for<n, Taps, Sample> filter(coef_x, bias + round, shift);
-                for (int y = 0; y < height; y++) put(y, filter.row(in + y * stride + x - before));
+                for (int y = 0; y < height; y++) put(y, filter.across(in + y * stride + x - before));
             } else if constexpr (Way == filter_case::vertical) {
                 const filter_for<n, Taps, Sample> filter(coef_y, bias + round, shift);
-                filter.columns(in + x - before * stride, stride, height, put);
+                filter.down(in + x - before * stride, stride, height, put);
             } else {
                 const word_filter<n, Taps, int16_t> filter(coef_y, round, 6);
-                filter.columns(rows[0] + x, row_length, height, put);
+                filter.down(rows[0] + x, row_length, height, put);
             }
         });
     }
 
-    template <class Sample, int Taps, inter_output Output, filter_case Way>
-    requires(Way == filter_case::copy)
-        [[gnu::noinline]] static void filter(void* dst, const void* src, int height, ptrdiff_t stride,
-                                             const int16_t*, const int16_t*, const weight_params* weights,
-                                             int width, int depth) {
-        using Target = std::conditional_t<Output == inter_output::bi_stage1, int16_t, Sample>;
-        const ptrdiff_t dst_stride = Output == inter_output::bi_stage1 ? bi_pred_buffer::stride : stride;
-        for_strips(width, [&](auto n, int x) SIMD_INLINE_LAMBDA {
-            const finish<n, Sample, Output> finish(depth, weights);
-            auto* out = static_cast<Target*>(dst) + x;
-            auto* in = static_cast<const Sample*>(src) + x;
-            for (int y = 0; y < height; y++, in += stride, out += dst_stride)
-                if constexpr (Output == inter_output::samples)
-                    __builtin_memcpy(out, in, n * sizeof(Sample));
-                else
-                    store<n>(out, finish(add(shift_left(load<n>(in), 14 - depth), all<n>(-8192))));
-        });
+    template <class Sample, inter_output Output>
+    [[gnu::noinline]] static void copy(void* dst, const void* src, int height, ptrdiff_t stride,
+                                       const weight_params* weights, int width, int depth) {
+        auto* in = static_cast<const Sample*>(src);
+        if constexpr (Output == inter_output::samples) {
+            auto* out = static_cast<Sample*>(dst);
+            for_strips<2 * widest>(width * int(sizeof(Sample)), [&](auto bytes, int x) SIMD_INLINE_LAMBDA {
+                for (int y = 0; y < height; y++)
+                    __builtin_memcpy(reinterpret_cast<char*>(out + y * stride) + x,
+                                     reinterpret_cast<const char*>(in + y * stride) + x, bytes);
+            });
+        } else {
+            using Target = std::conditional_t<Output == inter_output::bi_stage1, int16_t, Sample>;
+            const ptrdiff_t dst_stride = Output == inter_output::bi_stage1 ? bi_pred_buffer::stride : stride;
+            auto* out = static_cast<Target*>(dst);
+            for_strips(width, [&](auto n, int x) SIMD_INLINE_LAMBDA {
+                const finish<n, Sample, Output> finish(depth, weights);
+                for (int y = 0; y < height; y++) {
+                    const lanes<n> value = shift_left(load<n>(in + y * stride + x), 14 - depth);
+                    store<n>(out + y * dst_stride + x, finish(add(value, all<n>(-8192))));
+                }
+            });
+        }
     }
 
     template <class Sample, bool Weighted>

@@ -3,15 +3,15 @@
 
 namespace dec_hevc_core {
 
-namespace sse2 {
+namespace {
 
-struct inter_slots : inter_family {
-    static constexpr bool filters(int, filter_case) { return true; }
-    static constexpr bool combines(int) { return true; }
+struct inter_slots : SIMD_SET::inter_family {
+    static constexpr bool filters(int, int, filter_case) { return true; }
+    static constexpr bool combines(int, int) { return true; }
 };
 
-} // namespace sse2
+} // namespace
 
-constinit const inter_kernel_tables inter_kernels_sse2 = make_inter_tables<sse2::inter_slots>();
+constinit const inter_kernel_tables inter_kernels_sse2 = make_inter_tables<inter_slots>();
 
 } // namespace dec_hevc_core

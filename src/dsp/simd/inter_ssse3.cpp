@@ -3,17 +3,18 @@
 
 namespace dec_hevc_core {
 
-namespace ssse3 {
+namespace {
 
-struct inter_slots : inter_family {
-    static constexpr bool filters(int depth, filter_case way) {
+// Only the multiplication of bytes is new.
+struct inter_slots : SIMD_SET::inter_family {
+    static constexpr bool filters(int depth, int, filter_case way) {
         return depth == 8 && way != filter_case::copy;
     }
-    static constexpr bool combines(int) { return false; }
+    static constexpr bool combines(int, int) { return false; }
 };
 
-} // namespace ssse3
+} // namespace
 
-constinit const inter_kernel_tables inter_kernels_ssse3 = make_inter_tables<ssse3::inter_slots>();
+constinit const inter_kernel_tables inter_kernels_ssse3 = make_inter_tables<inter_slots>();
 
 } // namespace dec_hevc_core

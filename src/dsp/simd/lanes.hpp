@@ -9,7 +9,6 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <type_traits>
 
 #if defined(__AVX2__)
 #define SIMD_SET avx2
@@ -158,14 +157,21 @@ template <int N, class Sample> SIMD_INLINE void store(Sample* p, lanes<N> value)
     columns<N>::store(p, value);
 }
 
-// Calls f(number of columns, first column) for strips that cover a row: 24 = 16 + 8, 12 = 8 + 4, 6 = 4 + 2.
-template <class F> SIMD_INLINE void for_strips(int width, F&& f) {
+// A number as a constant. std::integral_constant would add a function that files share.
+template <int Value> struct constant {
+    consteval operator int() const { return Value; }
+};
+
+// Calls f(number of columns, first column) for strips that cover a row of even width: 24 = 16 + 8.
+template <int Widest = widest, class F> SIMD_INLINE void for_strips(int width, F&& f) {
     int x = 0;
-    for (; width - x >= widest; x += widest) f(std::integral_constant<int, widest>{}, x);
-    if constexpr (widest > 8)
-        if (width & 8) f(std::integral_constant<int, 8>{}, x), x += 8;
-    if (width & 4) f(std::integral_constant<int, 4>{}, x), x += 4;
-    if (width & 2) f(std::integral_constant<int, 2>{}, x);
+    for (; width - x >= Widest; x += Widest) f(constant<Widest>{}, x);
+    if constexpr (Widest > 16)
+        if (width & 16) f(constant<16>{}, x), x += 16;
+    if constexpr (Widest > 8)
+        if (width & 8) f(constant<8>{}, x), x += 8;
+    if (width & 4) f(constant<4>{}, x), x += 4;
+    if (width & 2) f(constant<2>{}, x);
 }
 
 } // namespace dec_hevc_core::SIMD_SET
