@@ -59,7 +59,7 @@ constexpr initial_values elements[] = {
     {context::sao_type_idx, {160}, {185}, {200}},
     {context::merge_flag, {154}, {110}, {}},
     {context::merge_idx, {137}, {122}, {}},
-    {context::inter_pred_idc, {95, 79, 63, 31, 31}, {}, {}},
+    {context::inter_pred_idc, {95, 79, 63, 31, 31}, {95, 79, 63, 31, 31}, {}},
     {context::abs_mvd_greater0_flag, {169}, {140}, {}},
     {context::abs_mvd_greater1_flag, {198}, {198}, {}},
     {context::ref_idx, {153, 153}, {153, 153}, {}},
