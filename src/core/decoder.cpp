@@ -202,7 +202,7 @@ void decoder_c::dispatch(std::span<const uint8_t> unit, uint32_t& status) {
     case prefix_sei_nut:
     case suffix_sei_nut: {
         const bool prefix = nal_.nal_unit_type == prefix_sei_nut;
-        if (!prefix && !current_) break;
+        if (!prefix && !receiving_) break; // its picture is not there
         (prefix ? prefix_sei_ : current_->sei)
             .read_unit(reader.rest(),
                        [this](const sei_message_record& message) { note(callbacks_->on_sei(message)); });

@@ -1,0 +1,84 @@
+// A host that drives the decoder core directly and writes down what it reports.
+#pragma once
+
+#include "core/decoder_interface.hpp"
+
+#include <algorithm>
+#include <atomic>
+#include <fstream>
+#include <iterator>
+#include <random>
+#include <span>
+#include <string>
+#include <vector>
+
+using stream_bytes = std::vector<uint8_t>;
+
+inline stream_bytes read_stream(const std::string& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+struct core_host final : dec_hevc_core::i_dec_callbacks, dec_hevc_core::i_ext_func {
+    explicit core_host(dec_hevc_core::dec_settings_t s = {.output_by_poc = 1}) : settings(s) {
+        set_option(dec_hevc_core::decoder_option::started, 1);
+        decoder->start(settings);
+    }
+    ~core_host() { decoder->reset(); }
+
+    void set_option(dec_hevc_core::decoder_option option, uint32_t value) {
+        decoder->set_option(option, &value);
+    }
+
+    // Pushes all bytes, in pieces of at most `piece`, or of random sizes when it is 0.
+    void push(std::span<const uint8_t> data, size_t piece = SIZE_MAX) {
+        std::minstd_rand random;
+        while (!data.empty()) {
+            const size_t size = std::min(data.size(), piece ? piece : 1 + random() % 300);
+            data = data.subspan(decoder->decode(data.data(), size, status));
+        }
+    }
+
+    // Ends the stream and takes what waits.
+    void finish() {
+        for (size_t before = SIZE_MAX; before != pocs.size();) {
+            before = pocs.size();
+            while (decoder->decode(nullptr, 0, status)) {
+            }
+            decoder->flush(false);
+        }
+    }
+
+    uint8_t on_sps(const sps_t& sps) override { return last_sps = &sps, answer; }
+    uint8_t on_pps(const pps_t&) override { return answer; }
+    uint8_t on_vps(const vps_t&) override { return answer; }
+    uint8_t on_sei(const sei_message_record&) override { return answer; }
+    uint8_t on_slice_header(const slice_header_t&) override { return answer; }
+    uint8_t on_picture(dec_hevc_core::i_picture&) override { return answer; }
+    uint8_t on_picture_decoded(dec_hevc_core::i_picture&) override { return answer; }
+    uint8_t on_nalu(const nal_header_t&) override { return answer; }
+    uint8_t on_error(dec_hevc_core::decoder_error_code code) override {
+        ++errors[static_cast<size_t>(code)];
+        return answer;
+    }
+    uint8_t on_picture_output(dec_hevc_core::i_picture& picture) override {
+        const picture_frame_info* info = nullptr;
+        picture.get_frame_info(info);
+        pocs.push_back(info->PicOrderCntVal);
+        widths.push_back(info->sps->pic_width_in_luma_samples -
+                         2 * (info->sps->conf_win_left_offset + info->sps->conf_win_right_offset));
+        picture.release();
+        return answer;
+    }
+
+    get_rc_t get_resource_lookup() override { return nullptr; }
+    void* get_resource(const char*) override { return nullptr; }
+
+    dec_hevc_core::dec_settings_t settings;
+    uint8_t answer = 0; // 1: decode() is to return after every unit
+    uint32_t status = 0;
+    const sps_t* last_sps = nullptr;
+    std::vector<int> pocs, widths;        // of the pictures put out; widths after cropping
+    std::atomic<unsigned> errors[4] = {}; // by decoder_error_code; some come from worker threads
+    std::unique_ptr<dec_hevc_core::i_dec_hevc> decoder = dec_hevc_core::create_decoder({this, this});
+};

@@ -1,0 +1,152 @@
+#include "core_host.hpp"
+
+#include "platform/recovery.hpp"
+
+#include <gtest/gtest.h>
+
+using namespace dec_hevc_core;
+
+namespace {
+
+stream_bytes load(const std::string& name) { return read_stream(STREAMS "/" + name + ".hevc"); }
+
+// The units of a stream, each with its start code.
+std::vector<stream_bytes> units_of(const std::string& name) {
+    const stream_bytes stream = load(name);
+    const uint8_t start_code[] = {0, 0, 1};
+    std::vector<stream_bytes> units;
+    for (auto at = std::search(stream.begin(), stream.end(), start_code, start_code + 3);
+         at != stream.end();) {
+        const auto next = std::search(at + 3, stream.end(), start_code, start_code + 3);
+        units.emplace_back(at, next);
+        at = next;
+    }
+    return units;
+}
+
+int type_of(const stream_bytes& unit) { return unit[3] >> 1 & 0x3F; }
+bool starts_picture(const stream_bytes& unit) { return type_of(unit) < 32 && unit[5] >> 7; }
+
+// The place of the picture with this number in decoding order.
+size_t picture_at(const std::vector<stream_bytes>& units, int number) {
+    size_t at = 0;
+    while (!starts_picture(units[at]) || number--) ++at;
+    return at;
+}
+
+using pocs = std::vector<int>;
+
+struct decoder_test : testing::Test {
+    ~decoder_test() override { EXPECT_EQ(caught_fault_count(), 0u); }
+};
+
+TEST_F(decoder_test, output_order) {
+    const struct {
+        const char* stream;
+        pocs by_poc, as_coded;
+    } cases[] = {
+        {"order_cra_with_leading_pictures",
+         {21, 22, 23, 24, 25, 22, 23, 28},
+         {23, 21, 22, 25, 24, 23, 22, 28}},
+        {"order_end_of_sequence",
+         {4, 5, 0, 2, 3, 6, 7, 8, 9, 10, 13, 15},
+         {5, 4, 0, 2, 3, 10, 7, 9, 6, 8, 15, 13}},
+        {"order_pictures_not_output", {0, 1, 4, 6, 7, 10, 11, 13}, {0, 4, 1, 6, 7, 13, 10, 11}},
+        {"headers_parameter_sets_again", {0, 1, 2, 3, 4, 5, 6, 7}, {0, 5, 4, 1, 2, 3, 7, 6}},
+    };
+    for (const auto& c : cases)
+        for (const bool by_poc : {true, false})
+            for (const size_t piece : {SIZE_MAX, size_t{1}, size_t{0}})
+                for (const uint8_t answer : {0, 1}) {
+                    SCOPED_TRACE(testing::Message() << c.stream << " pieces of " << piece);
+                    core_host host({.output_by_poc = by_poc});
+                    host.answer = answer;
+                    host.push(load(c.stream), piece);
+                    host.finish();
+                    EXPECT_EQ(host.pocs, by_poc ? c.by_poc : c.as_coded);
+                }
+}
+
+TEST_F(decoder_test, new_resolution) {
+    core_host host;
+    host.push(load("headers_new_resolution"));
+    host.finish();
+    EXPECT_EQ(host.pocs, (pocs{0, 3, 0, 1, 2, 0, 6, 0, 0}));
+    EXPECT_EQ(host.widths, (std::vector<int>{120, 120, 130, 130, 130, 54, 54, 128, 178}));
+}
+
+// Everything before a seek disappears, and the CRA picture after it drops the RASL pictures 6, 7 and 8, which
+// refer to what is not there. The next CRA picture keeps its own, 13.
+TEST_F(decoder_test, seek_to_a_cra_picture) {
+    const auto units = units_of("order_end_of_sequence");
+    const size_t cra = picture_at(units, 7);
+    core_host host;
+    for (size_t i = 0; i < cra - 3; ++i) host.push(units[i]);
+    host.decoder->flush(true);
+    host.pocs.clear();
+    for (size_t i = cra; i < units.size(); ++i) host.push(units[i]);
+    host.finish();
+    EXPECT_EQ(host.pocs, (pocs{9, 10, 13, 15}));
+}
+
+TEST_F(decoder_test, parameter_sets_between_pictures) {
+    const auto units = units_of("order_end_of_sequence");
+    const auto sps = std::find_if(units.begin(), units.end(), [](auto& u) { return type_of(u) == 33; });
+    stream_bytes other_level = *sps, cut(sps->begin(), sps->begin() + 20);
+    *std::find(other_level.begin(), other_level.end(), 156) = 153;
+
+    const struct {
+        const char* name;
+        const stream_bytes& sps;
+        bool same_entry, sound;
+    } cases[] = {
+        {"the same again", *sps, true, true},
+        // The PPS, which is not sent again, goes on with the new SPS.
+        {"changed", other_level, false, true},
+        {"damaged", cut, true, false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        core_host host;
+        const size_t idr = picture_at(units, 4);
+        for (size_t i = 0; i < idr; ++i) host.push(units[i]);
+        const sps_t* const before = host.last_sps;
+        host.push(c.sps);
+        for (size_t i = idr; i < units.size(); ++i) host.push(units[i]);
+        host.finish();
+        EXPECT_EQ(host.last_sps == before, c.same_entry);
+        EXPECT_EQ((host.status & 2) == 0, c.sound);
+        EXPECT_EQ(host.pocs, (pocs{4, 5, 0, 2, 3, 6, 7, 8, 9, 10, 13, 15}));
+        EXPECT_EQ(host.errors[3], 0u);
+    }
+}
+
+// Without its first slice a picture is lost, and the slices behind it must not end up in the one before. A
+// later slice is missed only by its own picture.
+TEST_F(decoder_test, lost_slices) {
+    for (const bool first : {true, false}) {
+        auto units = units_of("slices_dependent_segments");
+        const size_t at = picture_at(units, 2) + !first;
+        const auto behind = std::count_if(units.begin() + at + 1, units.begin() + picture_at(units, 3),
+                                          [](auto& u) { return type_of(u) < 32; });
+        units.erase(units.begin() + at);
+        core_host host;
+        for (const auto& unit : units) host.push(unit);
+        host.finish();
+        EXPECT_EQ(host.pocs, first ? (pocs{0, 1, 3, 4, 5}) : (pocs{0, 1, 2, 3, 4, 5}));
+        EXPECT_EQ(host.errors[3], first ? behind : 0u);
+    }
+}
+
+TEST_F(decoder_test, temporal_layers) {
+    const pocs expected[] = {{0, 1, 6, 7, 10, 12}, {0, 1, 2, 3, 6, 7, 9, 10, 12, 13}};
+    for (uint32_t layers = 1; layers <= 2; ++layers) {
+        core_host host;
+        host.set_option(decoder_option::temporal_layers, layers);
+        host.push(load("order_sub_layers"));
+        host.finish();
+        EXPECT_EQ(host.pocs, expected[layers - 1]);
+    }
+}
+
+} // namespace

@@ -1,0 +1,112 @@
+// What comes in between the pictures: NAL units, SEI messages, user data of the host.
+
+#include "core/nal_collector.hpp"
+#include "core/sei_messages.hpp"
+#include "core/user_data.hpp"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+using namespace dec_hevc_core;
+
+namespace {
+
+using bytes = std::vector<uint8_t>;
+
+TEST(nal_collector_test, cuts_units_wherever_the_pushes_are_cut) {
+    const bytes stream = {7,  0, 0, 0, 1,             // before the first unit
+                          64, 1, 0, 0, 3, 0, 0, 0, 1, // an emulation prevention byte, and trailing zeros
+                          66, 0, 0, 3, 3, 9, 0, 0, 3, 1, 0, 0, 1, 0, 0, 1, // an empty unit
+                          68, 0, 0, 2, 0, 3, 0};
+    const std::vector<bytes> units = {{64, 1}, {66, 0, 0, 3, 9, 0, 0, 1}, {}, {68, 0, 0, 2, 0, 3}};
+    const std::vector<std::vector<uint32_t>> dropped = {{4}, {3, 8}, {}, {}};
+
+    for (size_t piece = 1; piece <= stream.size(); ++piece) {
+        SCOPED_TRACE(piece);
+        nal_collector_t collector({});
+        std::vector<bytes> found;
+        std::vector<std::vector<uint32_t>> positions;
+        const auto take = [&] {
+            if (!collector.complete()) return;
+            found.emplace_back(collector.unit().begin(), collector.unit().end());
+            positions.emplace_back(collector.dropped_positions().begin(),
+                                   collector.dropped_positions().end());
+            collector.next_unit();
+        };
+        for (size_t at = 0; at < stream.size(); take())
+            at += collector.collect(std::span(stream).subspan(at, std::min(piece, stream.size() - at)));
+        collector.end_stream();
+        take();
+        EXPECT_EQ(found, units);
+        EXPECT_EQ(positions, dropped);
+    }
+}
+
+TEST(sei_messages_test, records_lead_to_their_payloads) {
+    hevc_sei_messages_c messages({});
+    std::vector<uint32_t> reported;
+    const auto read = [&](const bytes& unit) {
+        messages.read_unit(unit, [&](const sei_message_record& r) { reported.push_back(r.payload_type); });
+    };
+    // Types and sizes above 254 take several bytes; this one moves the records before it to a larger block.
+    bytes large = {0xFF, 45, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 5};
+    large.insert(large.end(), 8 * 255 + 5, 7);
+    large.push_back(0x80);
+    read({1, 2, 10, 11, 5, 1, 12, 0x80});
+    read(large);
+    read({4, 200, 1, 2, 0x80}); // reaches past its end
+    EXPECT_EQ(reported, (std::vector<uint32_t>{1, 5, 300}));
+
+    sei_message_list list;
+    ASSERT_TRUE(messages.list(list));
+    EXPECT_EQ(list.count, 3u);
+    EXPECT_EQ(list.bytes, 3 * 16 + 2 + 1 + 2045u);
+    const uint32_t sizes[] = {2, 1, 2045};
+    const uint8_t first_bytes[] = {10, 12, 7};
+    auto at = reinterpret_cast<const uint8_t*>(list.first);
+    for (int i = 0; i < 3; ++i) {
+        const auto& record = *reinterpret_cast<const sei_message_record*>(at);
+        EXPECT_EQ(record.payload_size, sizes[i]);
+        EXPECT_EQ(record.payload, at + sizeof record);
+        EXPECT_EQ(record.payload[0], first_bytes[i]);
+        at += sizeof record + record.payload_size;
+    }
+}
+
+TEST(user_data_test, newest_item_before_a_picture) {
+    user_data_ring ring;
+    EXPECT_EQ(ring.choose(250), nullptr);
+    for (uint8_t item : {1, 2, 3}) ring.push({&item, 1}, 100u * item);
+    EXPECT_EQ(ring.choose(250)->bytes[0], 2);
+    ring.pop();
+    // Queued later, but the only one.
+    EXPECT_EQ(ring.choose(250)->bytes[0], 3);
+    ring.pop();
+
+    const uint8_t item = 0;
+    for (int i = 0; i < 31; ++i) EXPECT_TRUE(ring.push({&item, 1}, 0));
+    EXPECT_FALSE(ring.push({&item, 1}, 0));
+}
+
+TEST(user_data_test, later_items_replace_identified_ones) {
+    user_data_ring ring;
+    const auto push = [&](char identifier, char content, uint64_t position) {
+        const std::string item = std::string(16, identifier) + content;
+        ring.push({reinterpret_cast<const uint8_t*>(item.data()), item.size()}, position);
+    };
+    user_data_copy last, out;
+    push('b', '1', 10);
+    push('b', '2', 30);
+    push('a', '3', 30);
+    attach_identified(ring, 20, true, last, out);
+    EXPECT_EQ(out.bytes[16], '2');
+    EXPECT_EQ(last.bytes[16], '2');
+    // An item with another identifier takes over when the picture before had a later one.
+    push('b', '4', 30);
+    attach_identified(ring, 20, false, last, out);
+    EXPECT_EQ(out.bytes[16], '4');
+    EXPECT_EQ(ring.front(), nullptr);
+}
+
+} // namespace
