@@ -83,6 +83,8 @@ bool decoder_c::start(const dec_settings_t& settings) {
 }
 
 void decoder_c::reset() {
+    collector_.clear();
+    prefix_sei_.clear();
     // Parameter sets that came before the first picture stay.
     if (!pipeline_) return;
     forget_pictures();
