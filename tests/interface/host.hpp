@@ -1,0 +1,76 @@
+// A host for tests: all services, counted, and a stream object that closes itself.
+#pragma once
+
+#include "hevcin.h"
+
+#include <atomic>
+#include <cstdlib>
+#include <cstring>
+#include <fstream>
+#include <iterator>
+#include <string>
+#include <vector>
+
+// Allocations that are out, and how many more succeed (negative: all).
+inline std::atomic<int> blocks_out, allocations_left;
+
+inline void* counted_malloc(size_t size) {
+    if (allocations_left == 0) return nullptr;
+    if (allocations_left > 0) --allocations_left;
+    ++blocks_out;
+    return std::malloc(size);
+}
+inline void counted_free(void* block) {
+    if (block) --blocks_out;
+    std::free(block);
+}
+inline void* counted_memory(const char* name) {
+    if (!std::strcmp(name, "malloc")) return reinterpret_cast<void*>(&counted_malloc);
+    if (!std::strcmp(name, "free")) return reinterpret_cast<void*>(&counted_free);
+    return nullptr;
+}
+
+inline std::vector<uint8_t> read_stream(const std::string& name) {
+    std::ifstream file(HEVCIN_STREAMS "/" + name, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+class host {
+public:
+    explicit host(get_rc_t services = nullptr, void* application = nullptr)
+        : stream(open_hevcin_Video_stream_ex(services, application)) {}
+    ~host() {
+        if (stream) stream->close(stream);
+    }
+    host(const host&) = delete;
+
+    uint32_t command(uint32_t code, uint32_t value = 0, void* buf = nullptr, uint32_t size = 0) {
+        return stream->command(stream, value, code, buf, size);
+    }
+    template <class Record> const Record* get(uint32_t code) {
+        const Record* record = nullptr;
+        return command(code, 0, &record, sizeof record) == 0 ? record : nullptr;
+    }
+
+    // Pushes on until a picture is held; null data ends the stream. False when nothing more comes.
+    bool next_picture(const std::vector<uint8_t>& data) {
+        for (;;) {
+            const bool ending = at_ == data.size();
+            const uint32_t taken = ending
+                                       ? stream->push(stream, nullptr, 0)
+                                       : stream->push(stream, data.data() + at_, uint32_t(data.size() - at_));
+            const uint32_t status = command(CMD_GET_AND_CLEAR_STATUS);
+            if (!ending) at_ += taken;
+            if (status & STATUS_ERROR) ++errors;
+            if (status & STATUS_PICTURE) return true;
+            if (ending && !taken) return false;
+        }
+    }
+    void rewind() { at_ = 0; }
+
+    video_stream_t* const stream;
+    int errors = 0;
+
+private:
+    size_t at_ = 0;
+};

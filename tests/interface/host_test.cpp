@@ -1,0 +1,346 @@
+// The library as a host meets it: through the public header and the exported functions alone.
+#include "host.hpp"
+
+#include <gtest/gtest.h>
+#include <map>
+#include <utility>
+
+namespace {
+
+constexpr uint32_t failed = COMMAND_FAILED, nothing = COMMAND_NOTHING;
+
+uint32_t fourcc(const char* text) {
+    uint32_t code;
+    std::memcpy(&code, text, sizeof code);
+    return code;
+}
+
+TEST(opening, works_without_host_services) {
+    video_stream_t* stream = open_hevcin_Video_stream();
+    ASSERT_NE(stream, nullptr);
+    for (const auto unused :
+         {stream->unused0[0], stream->unused0[1], stream->unused0[2], stream->unused4, stream->unused6})
+        EXPECT_EQ(unused(), 0u);
+    for (const uint64_t word : stream->reserved) EXPECT_EQ(word, 0u);
+    stream->close(stream);
+}
+
+TEST(opening, uses_no_malloc_that_has_no_free) {
+    allocations_left = -1;
+    const int before = blocks_out;
+    host host([](const char* name) { return std::strcmp(name, "free") ? counted_memory(name) : nullptr; });
+    ASSERT_NE(host.stream, nullptr);
+    EXPECT_TRUE(host.command(CMD_START) == 0 && host.next_picture(read_stream("sao_8b.hevc")));
+    EXPECT_EQ(blocks_out, before);
+}
+
+// The n-th allocation fails, for every n: first of the open, then of a whole session.
+TEST(opening, gives_null_and_leaks_nothing_when_memory_is_short) {
+    const auto data = read_stream("order_sub_layers.hevc");
+    bool opened = false, finished = false;
+    for (int n = 0; !finished; ++n) {
+        allocations_left = n;
+        {
+            host host(counted_memory);
+            ASSERT_TRUE(host.stream || !opened) << "opened with fewer allocations than " << n;
+            if (!host.stream) {
+                EXPECT_EQ(blocks_out, 0) << n;
+                continue;
+            }
+            opened = true;
+            host.command(CMD_SET_THREADING, THREADING_OFF);
+            if (host.command(CMD_START) != 0) {
+                allocations_left = -1;
+                EXPECT_EQ(host.command(CMD_START), 0u) << "a start that failed can be tried again";
+                allocations_left = 0;
+            }
+            while (host.next_picture(data)) {
+            }
+            finished = allocations_left > 0;
+        }
+        ASSERT_EQ(blocks_out, 0) << n;
+    }
+    allocations_left = -1;
+}
+
+TEST(extensions, write_exactly_their_bytes) {
+    EXPECT_EQ(hevcin_Video_GetAPIExt(0), nullptr);
+    EXPECT_EQ(hevcin_Video_GetAPIExt(2), nullptr);
+    const auto query = reinterpret_cast<hevcin_api_ext_query_t>(hevcin_Video_GetAPIExt(1));
+    ASSERT_NE(query, nullptr);
+    const std::map<uint32_t, std::string> answers{
+        {3, {"\1\0\0\0", 4}}, {4, "5.0.14.0503"}, {5, "ZOZEDOZIZU_V64"}, {2, ""}, {6, ""}};
+    for (const auto& [id, answer] : answers) {
+        std::string out(80, '\xFF');
+        EXPECT_EQ(query(id, out.data()), answer.empty() ? 1u : 0u) << id;
+        EXPECT_EQ(out, answer + std::string(80 - answer.size(), '\xFF')) << id;
+        EXPECT_EQ(query(id, nullptr), 1u) << id;
+    }
+}
+
+// Every command on a stream object that was only opened, and on a started one that holds a picture.
+TEST(commands, succeed_and_refuse) {
+    alignas(8) static uint8_t buffer[sizeof(host_defaults) + 8];
+    struct command_case {
+        uint32_t code, value;
+        void* buf;
+        uint32_t size, opened, holding;
+    };
+    const command_case cases[] = {
+        {CMD_RESET, 0, nullptr, 0, 0, 0},
+        {CMD_START, 0, nullptr, 0, 0, failed},
+        {CMD_SET_OPTIONS, OPTION_OUTPUT_ORDER, nullptr, 0, 0, 0},
+        {CMD_GET_STATUS, 0, nullptr, 0, 0, 0},
+        {CMD_GET_SEQ_INFO, 0, buffer, 8, failed, 0},
+        {CMD_GET_SEQ_INFO, 0, buffer, 7, failed, failed},
+        {CMD_GET_SEQ_INFO, 0, nullptr, 8, failed, failed},
+        {CMD_GET_SEQ_INFO_EX, 0, buffer, 8, failed, 0},
+        {CMD_GET_PIC_INFO, 0, buffer, 8, failed, 0},
+        {CMD_GET_PIC_INFO, 0, nullptr, 8, failed, failed},
+        {CMD_GET_PIC_INFO_EX, 0, buffer, 8, failed, 0},
+        {CMD_GET_PIC_INFO_EX, 0, buffer, 7, failed, failed},
+        {CMD_GET_FRAME, 0, buffer, sizeof(frame_record), failed, 0},
+        {CMD_GET_FRAME, 0, nullptr, sizeof(frame_record), failed, failed},
+        {CMD_ADD_USER_DATA, 0, buffer, 20, 0, 0},
+        {CMD_ADD_USER_DATA, 0, nullptr, 20, failed, failed},
+        {CMD_ADD_USER_DATA2, 0, buffer, 20, 0, 0},
+        {CMD_ADD_USER_DATA2, 0, nullptr, 20, failed, failed},
+        {CMD_GET_USER_DATA, 0, buffer, 0, failed, nothing},
+        {CMD_GET_USER_DATA2, 0, buffer, 0, nothing, nothing},
+        {CMD_FLUSH, 0, nullptr, 0, 0, 0},
+        {CMD_GET_AND_CLEAR_STATUS, 0, nullptr, 0, 0, 0},
+        {CMD_SET_THREADING, 7, nullptr, 0, 0, 0},
+        {CMD_SET_THREADING_ALT, 2, nullptr, 0, 0, 0},
+        {CMD_SET_THREADS, 3, nullptr, 0, 0, 0},
+        {CMD_SET_THREADS_ALT, 3, nullptr, 0, 0, 0},
+        {CMD_SET_MODE_B, 2, nullptr, 0, 0, 0},
+        {CMD_SET_TEMPORAL_LAYERS, 8, nullptr, 0, 0, 0},
+        {CMD_GET_VPS, 0, buffer, 8, failed, 0},
+        {CMD_GET_SPS, 0, buffer, 8, failed, 0},
+        {CMD_GET_PPS, 0, buffer, 8, failed, 0},
+        {CMD_GET_PPS, 0, buffer, 7, failed, failed},
+        {CMD_GET_SPS, 0, nullptr, 8, failed, failed},
+        {CMD_STOP, 0, nullptr, 0, 0, 0},
+        {CMD_GET_SEI, 0, buffer, sizeof(sei_message_list), nothing, 0},
+        {CMD_GET_SEI, 0, nullptr, 0, failed, failed},
+        {CMD_NOP, 0, nullptr, 0, 0, 0},
+        {CMD_GET_DEFAULTS, 0, buffer, 1684, 0, 0},
+        {CMD_GET_DEFAULTS, 0, buffer, 1683, failed, failed},
+        {CMD_GET_DEFAULTS, 0, buffer, 1685, failed, failed},
+        {CMD_GET_DEFAULTS, 0, nullptr, 1684, failed, failed},
+        {0, 0, buffer, 8, failed, failed},
+        {0x10005, 0, buffer, 8, failed, failed},
+        {0xFFFFFFFF, 0, buffer, 8, failed, failed},
+    };
+    const auto data = read_stream("hash_crc.hevc");
+    for (const command_case& c : cases) {
+        for (const bool holding : {false, true}) {
+            SCOPED_TRACE(testing::Message()
+                         << std::hex << c.code << " size " << c.size << " holding " << holding);
+            host host;
+            ASSERT_TRUE(!holding || (host.command(CMD_START) == 0 && host.next_picture(data)));
+            std::memset(buffer, 0, sizeof buffer);
+            EXPECT_EQ(host.command(c.code, c.value, c.buf, c.size), holding ? c.holding : c.opened);
+        }
+    }
+}
+
+TEST(commands, defaults_block) {
+    host host;
+    std::vector<uint32_t> words(423, 0xAAAAAAAA), expected(423, 0);
+    ASSERT_EQ(host.command(CMD_GET_DEFAULTS, 0, &words[1], 1684), 0u);
+    expected[0] = expected[422] = 0xAAAAAAAA;
+    expected[1] = 1684;
+    expected[2] = 3;
+    expected[1 + 8 / 4] = 128;
+    expected[1 + 856 / 4] = expected[1 + 864 / 4] = 1;
+    EXPECT_EQ(words, expected);
+}
+
+TEST(push, stops_for_parameter_sets_only_before_the_start) {
+    const auto data = read_stream("hash_crc.hevc");
+    const auto size = static_cast<uint32_t>(data.size());
+    host host;
+    uint32_t taken = host.stream->push(host.stream, data.data(), size);
+    EXPECT_EQ(host.command(CMD_GET_STATUS), STATUS_SPS | STATUS_STOPPED);
+    ASSERT_LT(taken, size);
+    EXPECT_EQ(host.stream->push(host.stream, data.data() + taken, size - taken), 0u);
+    EXPECT_EQ(host.get<sequence_info>(CMD_GET_SEQ_INFO)->width, 40u);
+    EXPECT_EQ(host.command(CMD_GET_AND_CLEAR_STATUS), STATUS_SPS | STATUS_STOPPED);
+    EXPECT_EQ(host.command(CMD_GET_STATUS), 0u);
+    taken += host.stream->push(host.stream, data.data() + taken, size - taken);
+    EXPECT_EQ(host.command(CMD_GET_AND_CLEAR_STATUS), STATUS_PPS | STATUS_STOPPED);
+
+    ASSERT_EQ(host.command(CMD_START), 0u);
+    host.rewind();
+    EXPECT_EQ(host.stream->push(host.stream, data.data(), 0), 0u);
+    host.stream->push(host.stream, data.data(), taken); // the sets again
+    EXPECT_EQ(host.command(CMD_GET_STATUS) & STATUS_STOPPED, 0u);
+}
+
+std::string reasons;
+int keep_reason(const char* text, ...) { return reasons += text, 0; }
+
+TEST(push, goes_on_after_an_error_and_tells_the_reason) {
+    reasons.clear();
+    host host([](const char* name) {
+        return std::strcmp(name, "err_printf") ? nullptr : reinterpret_cast<void*>(&keep_reason);
+    });
+    host.command(CMD_START);
+    const std::vector<uint8_t> unspecified{0, 0, 1, 48 << 1, 1, 0x80, 0, 0, 1};
+    EXPECT_EQ(host.stream->push(host.stream, unspecified.data(), 9), 9u);
+    EXPECT_EQ(reasons, "ERROR: Unspecified NALU type.");
+    EXPECT_EQ(host.stream->push(host.stream, unspecified.data(), 9), 0u) << "before the error is cleared";
+    EXPECT_EQ(host.stream->push(host.stream, nullptr, 0), 1u);
+    EXPECT_EQ(host.command(CMD_GET_AND_CLEAR_STATUS), STATUS_ERROR);
+    EXPECT_TRUE(host.next_picture(read_stream("hash_crc.hevc")));
+}
+
+// Reset in the middle of a unit, then the same stream again: as after the start, without another start
+// command.
+TEST(reset, leaves_a_started_stream_ready) {
+    const auto data = read_stream("order_sub_layers.hevc");
+    host host;
+    host.command(CMD_START);
+    auto play = [&] {
+        int pictures = 0;
+        host.rewind();
+        while (host.next_picture(data)) ++pictures;
+        return pictures;
+    };
+    const int pictures = play();
+    EXPECT_GT(pictures, 3);
+    host.rewind();
+    ASSERT_TRUE(host.next_picture(data));
+    host.stream->push(host.stream, data.data(), 100);
+    host.stream->reset(host.stream);
+    host.command(CMD_GET_AND_CLEAR_STATUS);
+    EXPECT_EQ(play(), pictures);
+    EXPECT_EQ(host.command(CMD_START), failed);
+    EXPECT_EQ(host.command(CMD_RESET), 0u);
+    EXPECT_EQ(host.command(CMD_START), 0u);
+    EXPECT_EQ(play(), pictures);
+    EXPECT_EQ(host.errors, 0) << "the unit that was cut off is forgotten";
+}
+
+TEST(frame, is_cropped_and_named) {
+    struct frame_case {
+        const char* stream;
+        const char* fourcc;
+    };
+    for (const auto& [stream, code] : {frame_case{"odd_size_cropped.hevc", "I420"},
+                                       {"inter_14b.hevc", "X014"},
+                                       {"extremes_luma9_chroma13.hevc", "X009"}}) {
+        SCOPED_TRACE(stream);
+        const picture_frame_info* info = nullptr; // the whole picture
+        const auto services = [](const char* name) -> void* {
+            const host_callback_t keep = [](const void* record, void* application) {
+                *static_cast<const void**>(application) = record;
+                return 1;
+            };
+            return std::strcmp(name, "pic_output_callback") ? nullptr : reinterpret_cast<void*>(keep);
+        };
+        host host(services, &info);
+        host.command(CMD_START);
+        ASSERT_TRUE(host.next_picture(read_stream(stream)));
+        ASSERT_NE(info, nullptr);
+
+        frame_record frame;
+        std::memset(&frame, 0xAB, sizeof frame);
+        const frame_record before = frame;
+        EXPECT_EQ(host.command(CMD_GET_FRAME, 0, &frame, sizeof frame), failed) << "no such format";
+        EXPECT_EQ(std::memcmp(&frame, &before, sizeof frame), 0);
+
+        frame.fourcc = 0;
+        ASSERT_EQ(host.command(CMD_GET_FRAME, 0, &frame, sizeof frame), 0u);
+        const sps_t& sps = *info->sps;
+        const int left = sps.conf_win_left_offset, right = sps.conf_win_right_offset;
+        const int top = sps.conf_win_top_offset, bottom = sps.conf_win_bottom_offset;
+        EXPECT_EQ(frame.fourcc, fourcc(code));
+        EXPECT_EQ(frame.width, sps.pic_width_in_luma_samples - 2u * (left + right));
+        EXPECT_EQ(frame.height, sps.pic_height_in_luma_samples - 2u * (top + bottom));
+        for (int i = 0; i < 3; ++i) {
+            const int bytes = (i ? sps.BitDepthC : sps.BitDepthY) > 8 ? 2 : 1, part = i ? 1 : 2;
+            EXPECT_EQ(frame.strides[i], info->stride[i]);
+            EXPECT_EQ(frame.planes[i] - info->plane[i], part * (top * int(info->stride[i]) + left * bytes));
+        }
+        EXPECT_EQ(frame.reserved12, before.reserved12);
+        EXPECT_EQ(frame.reserved40, before.reserved40);
+        EXPECT_EQ(std::memcmp(frame.reserved60, before.reserved60, sizeof frame.reserved60), 0);
+    }
+}
+
+TEST(information, tells_aspect_rate_and_fields) {
+    const auto data = read_stream("encoder_fields_aspect.hevc");
+    host host;
+    host.command(CMD_SET_OPTIONS, OPTION_OUTPUT_ORDER);
+    host.command(CMD_START);
+    for (int i = 0; i < 4; ++i) {
+        ASSERT_TRUE(host.next_picture(data));
+        const auto* sequence = host.get<sequence_info>(CMD_GET_SEQ_INFO_EX);
+        EXPECT_EQ(sequence->width, 320u);
+        EXPECT_EQ(sequence->height, 180u);
+        EXPECT_EQ(sequence->aspect_ratio_idc, 3u);
+        EXPECT_EQ(sequence->display_aspect_width, 160u); // 320 * 10 : 180 * 11
+        EXPECT_EQ(sequence->display_aspect_height, 99u);
+        EXPECT_EQ(sequence->time_scale / sequence->num_units_in_tick, 25u);
+        const auto* picture = host.get<picture_info>(CMD_GET_PIC_INFO_EX);
+        EXPECT_EQ(picture->poc, i);
+        EXPECT_EQ(picture->field, i % 2 ? 2u : 1u);
+        EXPECT_EQ(picture->field_seq, 1u);
+        EXPECT_EQ(picture->progressive, 0u);
+    }
+    host.command(CMD_RESET);
+    host.command(CMD_START);
+    host.rewind();
+    ASSERT_TRUE(host.next_picture(read_stream("order_sub_layers.hevc")));
+    EXPECT_EQ(host.get<sequence_info>(CMD_GET_SEQ_INFO_EX)->time_scale, UINT32_MAX);
+    EXPECT_EQ(host.get<sequence_info>(CMD_GET_SEQ_INFO_EX)->sub_layers, 4u);
+    EXPECT_EQ(host.get<picture_info>(CMD_GET_PIC_INFO_EX)->progressive, 1u);
+}
+
+TEST(user_data, comes_back_with_the_picture) {
+    host host;
+    host.command(CMD_START);
+    char first[] = "to travel with the picture", second[] = "identifier 16 b. and more";
+    EXPECT_EQ(host.command(CMD_ADD_USER_DATA, 0, first, sizeof first), 0u);
+    EXPECT_EQ(host.command(CMD_ADD_USER_DATA2, 0, second, sizeof second), 0u);
+    ASSERT_TRUE(host.next_picture(read_stream("hash_crc.hevc")));
+    EXPECT_STREQ(host.get<char>(CMD_GET_USER_DATA), first);
+    EXPECT_STREQ(host.get<char>(CMD_GET_USER_DATA2), second);
+    EXPECT_EQ(host.get<char>(CMD_GET_USER_DATA), nullptr) << "taken twice";
+}
+
+TEST(callbacks, all_get_their_records) {
+    static std::map<std::string, std::atomic<int>> calls;
+    for (const char* name :
+         {"sps_callback", "pps_callback", "vps_callback", "sei_callback", "slice_header_callback",
+          "nalu_callback", "pic_callback", "pic_decoded_callback", "pic_output_callback"})
+        calls[name] = 0;
+    // One function for each name, told apart by a template argument.
+    static const auto functions = []<size_t... I>(std::index_sequence<I...>) {
+        return std::array<host_callback_t, sizeof...(I)>{[](const void* record, void* application) {
+            if (record && application == &calls) ++std::next(calls.begin(), I)->second;
+            return 0;
+        }...};
+    }
+    (std::make_index_sequence<9>());
+    host host(
+        [](const char* name) -> void* {
+            const auto found = calls.find(name);
+            if (found == calls.end()) return nullptr;
+            return reinterpret_cast<void*>(functions[std::distance(calls.begin(), found)]);
+        },
+        &calls);
+    host.command(CMD_START);
+    const auto data = read_stream("hash_crc.hevc"); // two pictures of one slice
+    while (host.next_picture(data)) {
+    }
+    const std::map<std::string, int> expected{
+        {"sps_callback", 1}, {"pps_callback", 2},          {"vps_callback", 1},
+        {"sei_callback", 2}, {"slice_header_callback", 2}, {"nalu_callback", 10},
+        {"pic_callback", 2}, {"pic_decoded_callback", 2},  {"pic_output_callback", 2}};
+    EXPECT_EQ((std::map<std::string, int>(calls.begin(), calls.end())), expected);
+}
+
+} // namespace
