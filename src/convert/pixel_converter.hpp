@@ -1,33 +1,27 @@
 // Turns decoded pictures into the pixel formats that hosts name by FourCC.
 #pragma once
 
+#include "convert/conversion_plan.hpp"
+#include "convert/slice_runner.hpp"
 #include "hevcin.h"
 #include "platform/allocator.hpp"
 
 #include <array>
 #include <cstddef>
 #include <cstdint>
-#include <memory>
+#include <vector>
 
-class SharedThreadPool;
-
-// A decoded picture in numbers. Samples take 1 byte in planes of 8 bits, else 2 with the value in the low bits.
+// A decoded picture. Samples take 1 byte in planes of 8 bits, else 2 with the value in the low bits.
 struct converter_source {
-    std::array<const uint8_t*, 3> planes{}; // Y, Cb, Cr: the first sample that is to be seen
-    std::array<ptrdiff_t, 3> strides{};     // bytes
-    uint32_t width = 0, height = 0;         // cropped, in luma samples
-    uint8_t chroma_format_idc = 1;          // 0 is laid out as 1
-    uint8_t luma_depth = 8, chroma_depth = 8;
-    uint8_t matrix_coeffs = 2; // Table E.5
-    bool full_range = false;   // video_full_range_flag
-
-    bool operator==(const converter_source&) const = default;
+    picture_format format;               // its size is that of the cropped picture
+    std::array<plane_address, 3> planes; // Y, Cb, Cr from the first sample that is to be seen
 };
 
 enum class conversion_result : uint32_t {
     done = 0,
     out_of_memory = 1,
-    refused = 2, // an unknown FourCC, a missing plane, rows longer than their stride, a size that does not fit
+    refused =
+        2, // an unknown FourCC, a missing plane, rows longer than their stride, a size that does not fit
     no_conversion = 3,
 };
 
@@ -35,7 +29,6 @@ enum class conversion_result : uint32_t {
 class pixel_converter_c final : public CExtAllacator {
 public:
     explicit pixel_converter_c(const allocator_pair& memory);
-    ~pixel_converter_c() override;
 
     // A destination smaller than the source receives its top left part, a larger one is filled by enlarging.
     // On any failure the destination stays untouched and the next run starts afresh.
@@ -49,6 +42,26 @@ public:
     bool convert(const picture_frame_info& source, const frame_record& destination);
 
 private:
-    struct state;
-    std::unique_ptr<state> state_;
+    struct request {
+        picture_format source;
+        const format_record* format = nullptr; // null: no plan
+        uint32_t width = 0, height = 0;
+        uint32_t slice_count = 0;
+
+        bool operator==(const request&) const = default;
+    };
+    struct destination_plane {
+        uint8_t* first;
+        ptrdiff_t stride; // bytes, below 0 for a picture that begins at the bottom
+    };
+
+    conversion_result prepare(const request& wanted);
+    void convert_slice(int slice);
+
+    request planned_;
+    conversion_plan plan_;
+    std::vector<slice_rows, host_allocator_of<slice_rows>> slices_;
+    slice_runner runner_;
+    std::array<plane_address, 3> source_;
+    std::array<destination_plane, 3> destination_{};
 };

@@ -1,0 +1,26 @@
+// From Y, Cb and Cr to R, G and B.
+#pragma once
+
+#include <cstdint>
+
+// Adds a chroma difference, scaled, to luma: each product keeps its upper half, and the sum of products loses
+// `shift` bits.
+struct chroma_factor {
+    float real;
+    int32_t multiplier;
+    int shift; // of the difference before the product
+};
+struct colour_sum {
+    int32_t rounding;
+    int shift;
+};
+
+struct colour_matrix {
+    chroma_factor cr_to_r, cb_to_g, cr_to_g, cb_to_b;
+    colour_sum r, g, b;
+    int chroma_zero;
+    int black, white; // of R, G and B
+
+    // The matrix of a stream (Table E.5) for samples of so many bits.
+    static colour_matrix make(uint8_t matrix_coeffs, int depth, bool full_range);
+};

@@ -1,0 +1,14 @@
+// Real factors as integer multipliers with a shift.
+#pragma once
+
+#include <cstdint>
+
+// The largest shift with which the rounded factor stays within [min, max]; -1 if there is none.
+constexpr int fixed_point_shift(double factor, int64_t min, int64_t max) {
+    constexpr int limit = 62;
+    for (int shift = 0; shift <= limit; ++shift) {
+        const auto value = static_cast<int64_t>(factor * static_cast<double>(int64_t{1} << shift) + 0.5);
+        if (value < min || value > max) return shift - 1;
+    }
+    return limit;
+}

@@ -1,0 +1,90 @@
+// What the converter knows of a pixel format.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+enum class colour_model : uint8_t { yuv, rgb, xyz };
+
+// How many luma columns and rows share one sample.
+struct subsampling_t {
+    uint8_t x = 1, y = 1;
+    bool operator==(const subsampling_t&) const = default;
+};
+
+// How the components lie in memory. Samples are put together by the row kernels of conversion_cell_table.
+enum class packing_t : uint8_t {
+    planar, // Y, Cb, Cr or R, G, B or Y alone
+    cbcr8,  // Y, and a plane of pairs
+    crcb8,
+    cbcr16,
+    ayuv,
+    vuya,
+    y410,
+    y416,
+    uyvy,
+    yuyv,
+    yvyu,
+    vyuy,
+    y210,
+    y216,
+    v210,
+    v216,
+    y41p,
+    cljr,
+    y32f,
+    argb,
+    bgra,
+    rgba,
+    bgr4,
+    bgr3,
+    r555,
+    r565,
+    b32f,
+    b64a,
+    xyz, // no conversion leads here yet
+};
+
+// A plane in memory: `pixels` columns of the picture take `bytes`, begun groups count whole.
+struct plane_shape_t {
+    uint8_t pixels = 1, bytes = 1;
+    uint8_t rows = 1; // of the picture for each row of the plane
+
+    uint64_t row_bytes(uint64_t width) const { return (width + pixels - 1) / pixels * bytes; }
+};
+
+struct format_layout {
+    colour_model model = colour_model::yuv;
+    packing_t packing = packing_t::planar;
+    uint8_t depth = 8; // bits of a component when it is packed; fewer may get into memory
+    uint8_t components = 3;
+    subsampling_t luma{}, chroma{}; // RGB counts as 4:4:4
+    uint8_t plane_count = 3;
+    std::array<plane_shape_t, 3> planes{};
+
+    constexpr subsampling_t subsampling(int component) const { return component ? chroma : luma; }
+    constexpr uint8_t sample_size() const { return depth > 8 ? 2 : 1; }
+};
+
+struct format_record {
+    char name[5];
+    format_layout layout;
+    // The host's planes 1 and 2 are Cr and Cb.
+    bool cr_first = false;
+    // Samples have the levels of the stream, as video_full_range_flag tells them. Other formats take every
+    // stream for full range, so that its samples pass unchanged.
+    bool stream_levels = false;
+};
+
+// Null for an unknown FourCC; the case of letters counts.
+const format_record* find_format(uint32_t fourcc);
+
+// Samples of a component lie between these.
+struct sample_levels {
+    int black, white;
+};
+constexpr sample_levels levels_of(colour_model model, int component, int depth, bool full_range) {
+    if (full_range) return {0, (1 << depth) - 1};
+    const bool chroma = model == colour_model::yuv && component > 0;
+    return {16 << (depth - 8), (chroma ? 240 : 235) << (depth - 8)};
+}

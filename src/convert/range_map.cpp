@@ -1,0 +1,68 @@
+#include "convert/range_map.hpp"
+
+#include "convert/fixed_point.hpp"
+#include "convert/sample_lane.hpp"
+
+#include <algorithm>
+#include <iterator>
+
+namespace {
+
+// Where half a step is not the right rounding: these bring white to white and keep plain shifts exact.
+struct rounding_case {
+    uint32_t scale;
+    int shift;
+    uint32_t rounding;
+};
+constexpr rounding_case rounding_cases[] = {
+    {220, 8, 108},      {225, 8, 62},       {149, 7, 60},       {131, 7, 63},       {146, 7, 58},
+    {250, 8, 126},      {220, 7, 0},        {225, 7, 62},       {149, 6, 31},       {255, 7, 63},
+    {131, 6, 29},       {146, 6, 30},       {250, 7, 60},       {128, 5, 0},        {146, 5, 26},
+    {149, 5, 0},        {128, 4, 0},        {219, 5, 15},       {224, 5, 0},        {149, 4, 7},
+    {255, 5, 15},       {130, 4, 6},        {146, 4, 0},        {249, 5, 15},       {128, 3, 0},
+    {219, 4, 7},        {224, 4, 0},        {149, 3, 3},        {255, 4, 7},        {130, 3, 2},
+    {146, 3, 0},        {249, 4, 7},        {32768, 16, 0},     {28160, 16, 22528}, {28800, 16, 14720},
+    {38217, 16, 31931}, {32843, 16, 23243}, {33589, 16, 15527}, {37366, 16, 13852}, {32111, 16, 11826},
+    {32841, 16, 23497}, {56192, 16, 28032}, {57472, 16, 28544}, {38217, 15, 16300}, {33514, 15, 16300},
+    {37366, 15, 16354}, {64076, 16, 32136}, {224, 11, 992},     {232, 11, 1016},    {149, 10, 501},
+    {130, 10, 510},     {135, 10, 454},     {146, 10, 470},     {255, 11, 837},     {132, 10, 488},
+    {14400, 16, 8000},  {14080, 16, 23296}, {16384, 16, 16384}, {224, 8, 192},      {219, 8, 183},
+};
+
+uint32_t rounding_of(uint32_t scale, int shift) {
+    const auto found =
+        std::find_if(std::begin(rounding_cases), std::end(rounding_cases),
+                     [=](const rounding_case& c) { return c.scale == scale && c.shift == shift; });
+    if (found != std::end(rounding_cases)) return found->rounding;
+    return shift ? 1u << (shift - 1) : 0;
+}
+
+template <class Lane, class In, class Out>
+void map_row(uint8_t* out, const uint8_t* in, int count, const range_map& given) {
+    const range_map map = given; // a copy, which no store to the row can change
+    const In* samples = reinterpret_cast<const In*>(in);
+    for (int i = 0; i < count; i += Lane::width) {
+        const auto above_black = std::max(Lane::load(samples + i) - map.in_black, 0);
+        const auto scaled = Lane::scale(above_black, map.scale, map.rounding, map.shift);
+        Lane::template store<Out>(out + i * sizeof(Out), std::min(scaled + map.out_black, map.out_white));
+    }
+}
+
+} // namespace
+
+range_map range_map::make(const range& in, const range& out) {
+    const float factor = static_cast<float>(out.levels.white - out.levels.black + 1) /
+                         static_cast<float>(in.levels.white - in.levels.black + 1);
+    const int limit = in.depth > 8 ? 65535 : out.depth == 16 ? 32767 : 255;
+    int shift = std::max(fixed_point_shift(factor, 0, limit), 0);
+    if (limit > 255) shift = std::min(shift, 16);
+    const auto scale = static_cast<uint32_t>(factor * static_cast<float>(1 << shift) + 0.5);
+    return {in.levels.black, out.levels.black, out.levels.white, scale, rounding_of(scale, shift), shift};
+}
+
+range_map::row_function range_map::row(int in_depth, int out_depth) {
+    static constexpr row_function rows[2][2] = {
+        {map_row<one_sample, uint8_t, uint8_t>, map_row<one_sample, uint8_t, uint16_t>},
+        {map_row<one_sample, uint16_t, uint8_t>, map_row<one_sample, uint16_t, uint16_t>}};
+    return rows[in_depth > 8][out_depth > 8];
+}

@@ -1,0 +1,143 @@
+#include "convert/resampling.hpp"
+
+#include "convert/fixed_point.hpp"
+#include "convert/sample_lane.hpp"
+
+#include <cmath>
+#include <numeric>
+#include <utility>
+
+namespace {
+
+constexpr int tap_count = resampling_filter::tap_count;
+using coefficients = resampling_filter::coefficients;
+using real_taps = std::array<double, tap_count>;
+
+// The cubic of Keys with a = -0.5.
+double weight(double x) {
+    x = std::abs(x);
+    if (x < 1) return (1.5 * x - 2.5) * x * x + 1;
+    if (x < 2) return ((-0.5 * x + 2.5) * x - 4) * x + 2;
+    return 0;
+}
+
+real_taps taps_of(int in, int out, int phase) {
+    const double centre = (2.0 * in * phase + in - out) / (2.0 * out);
+    const int first = resampling_filter::first_tap(in, out, phase);
+    real_taps taps;
+    for (int t = 0; t < tap_count; ++t) taps[t] = weight(first + t - centre);
+    const double sum = std::accumulate(taps.begin(), taps.end(), 0.0);
+    for (double& tap : taps) tap /= sum;
+    return taps;
+}
+
+// Rounded taps that add up to one exactly, so that flat areas stay as they are.
+coefficients to_fixed_point(const real_taps& taps, int shift) {
+    coefficients fixed;
+    for (int t = 0; t < tap_count; ++t)
+        fixed[t] = static_cast<int16_t>(std::lround(taps[t] * static_cast<double>(1 << shift)));
+
+    int excess = std::accumulate(fixed.begin(), fixed.end(), 0) - (1 << shift);
+    if (excess % 2) {
+        --*std::max_element(fixed.begin(), fixed.end());
+        --excess;
+    }
+    // Rounding four taps is at most two off, and these two come from the outer taps.
+    fixed.front() = static_cast<int16_t>(fixed.front() - excess / 2);
+    fixed.back() = static_cast<int16_t>(fixed.back() - excess / 2);
+    return fixed;
+}
+
+template <class Lane> struct weighted_sum {
+    using number = typename Lane::number;
+    const int shift, black, white;
+
+    explicit weighted_sum(const resampling_filter& filter)
+        : shift(filter.shift), black(filter.levels.black), white(filter.levels.white) {}
+
+    number operator()(number a, number b, number c, number d, const coefficients& taps) const {
+        const number sum = a * taps[0] + b * taps[1] + c * taps[2] + d * taps[3];
+        return Lane::template clip<number>((sum + (1 << (shift - 1))) >> shift, black, white);
+    }
+};
+
+template <class Lane, class Sample>
+void filter_rows(uint8_t* out, const std::array<const uint8_t*, tap_count>& in, int count,
+                 const coefficients& given_taps, const resampling_filter& filter) {
+    const weighted_sum<Lane> sum(filter);
+    const coefficients taps = given_taps;
+    const auto row = [&](int tap) { return reinterpret_cast<const Sample*>(in[tap]); };
+    const Sample *const a = row(0), *const b = row(1), *const c = row(2), *const d = row(3);
+    for (int x = 0; x < count; x += Lane::width)
+        Lane::template store<Sample>(
+            out + x * sizeof(Sample),
+            sum(Lane::load(a + x), Lane::load(b + x), Lane::load(c + x), Lane::load(d + x), taps));
+}
+
+// Whole periods of a ratio that is known beforehand.
+template <class Lane, class Sample, int In, int Out>
+void filter_periods(uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
+    const weighted_sum<Lane> sum(filter);
+    std::array<coefficients, Out> taps;
+    for (int phase = 0; phase < Out; ++phase) taps[phase] = filter.phases[phase].taps;
+    const Sample* samples = reinterpret_cast<const Sample*>(in);
+    [&]<int... Phase>(std::integer_sequence<int, Phase...>) {
+        for (int period = 0; period < count / Out; period += Lane::width) {
+            const Sample* const at = samples + period * In;
+            const auto load = [at]<int First>(std::integral_constant<int, First>, int tap) {
+                return Lane::template load<In>(at + First + tap);
+            };
+            Lane::template store<Sample>(out + period * Out * sizeof(Sample), [&](auto first) {
+                return sum(load(first, 0), load(first, 1), load(first, 2), load(first, 3), taps[Phase]);
+            }(std::integral_constant<int, resampling_filter::first_tap(In, Out, Phase)>())...);
+        }
+    }
+    (std::make_integer_sequence<int, Out>());
+}
+
+template <class Sample>
+void filter_columns(uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
+    const weighted_sum<one_sample> sum(filter);
+    const Sample* period = reinterpret_cast<const Sample*>(in);
+    int phase = 0;
+    for (int x = 0; x < count; ++x) {
+        const auto& [first, taps] = filter.phases[phase];
+        const Sample* s = period + first;
+        one_sample::store<Sample>(out + x * sizeof(Sample), sum(s[0], s[1], s[2], s[3], taps));
+        if (++phase == filter.out) {
+            phase = 0;
+            period += filter.in;
+        }
+    }
+}
+
+template <class Sample> resampling_filter::horizontal_row columns_of(int in, int out) {
+    if (in == 1 && out == 2) return filter_periods<one_sample, Sample, 1, 2>;
+    if (in == 2 && out == 1) return filter_periods<one_sample, Sample, 2, 1>;
+    return filter_columns<Sample>;
+}
+
+} // namespace
+
+resampling_filter::resampling_filter(const allocator_pair& memory, int in_size, int out_size, int tap_depth,
+                                     sample_levels sample_range)
+    : in(in_size / std::gcd(in_size, out_size)),
+      out(out_size / std::gcd(in_size, out_size)),
+      levels(sample_range),
+      phases(static_cast<size_t>(out), phase{}, memory) {
+    const int limit = tap_depth > 8 ? 16384 : 64;
+    shift = 16;
+    for (int i = 0; i < out; ++i)
+        for (const double tap : taps_of(in, out, i))
+            shift = std::min(shift, fixed_point_shift(tap, -limit, limit - 1));
+    for (int i = 0; i < out; ++i)
+        phases[i] = {first_tap(in, out, i), to_fixed_point(taps_of(in, out, i), shift)};
+}
+
+resampling_filter::horizontal_row resampling_filter::row_of_columns(int depth) const {
+    return depth > 8 ? columns_of<uint16_t>(in, out) : columns_of<uint8_t>(in, out);
+}
+
+resampling_filter::vertical_row resampling_filter::row_of_rows(int depth) const {
+    return depth > 8 ? filter_rows<one_sample, uint16_t> : filter_rows<one_sample, uint8_t>;
+}

@@ -1,0 +1,45 @@
+// Resizes planes, chroma to other subsampling as well as pictures, with four taps in each direction.
+#pragma once
+
+#include "convert/format_layout.hpp"
+#include "platform/allocator.hpp"
+
+#include <array>
+#include <cstdint>
+#include <vector>
+
+// Makes `out` samples of every `in` samples, the centres of both periods on top of each other.
+struct resampling_filter {
+    static constexpr int tap_count = 4;
+    // How far taps reach past the first and the last sample.
+    static constexpr int reach = 2;
+
+    using coefficients = std::array<int16_t, tap_count>;
+    struct phase {
+        int first_tap;
+        coefficients taps;
+    };
+
+    int in, out;
+    int shift;
+    sample_levels levels;
+    std::vector<phase, host_allocator_of<phase>> phases; // by output sample of a period
+
+    // Taps count as samples of `tap_depth` bits: more than 8 give them a finer scale.
+    resampling_filter(const allocator_pair& memory, int in_size, int out_size, int tap_depth,
+                      sample_levels levels);
+
+    // Where the first of the four input samples lies, from the start of the period.
+    static constexpr int first_tap(int64_t in, int64_t out, int64_t phase) {
+        const int64_t centre = 2 * in * phase + in - out; // in units of 1 / (2 * out)
+        return static_cast<int>((centre + 2 * out) / (2 * out)) - 2;
+    }
+
+    // One row of `count` output samples out of a row whose ends are repeated `reach` times, or out of the
+    // rows of the taps.
+    using horizontal_row = void (*)(uint8_t* out, const uint8_t* in, int count, const resampling_filter&);
+    using vertical_row = void (*)(uint8_t* out, const std::array<const uint8_t*, tap_count>& in, int count,
+                                  const coefficients& taps, const resampling_filter&);
+    horizontal_row row_of_columns(int depth) const;
+    vertical_row row_of_rows(int depth) const;
+};

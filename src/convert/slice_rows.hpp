@@ -1,0 +1,62 @@
+// The rows that one slice of a picture is made of, each computed when it is asked for.
+#pragma once
+
+#include "platform/allocator.hpp"
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <vector>
+
+class slice_rows;
+
+// Makes the rows of one plane out of those of earlier planes. Slices share it and never change it.
+class conversion_stage : public CExtAllacator {
+public:
+    using CExtAllacator::CExtAllacator;
+    virtual void make_row(slice_rows& rows, int y, uint8_t* out) const = 0;
+};
+
+// The first three planes are the source's, without a stage.
+struct conversion_plane {
+    int row_bytes, rows;
+    std::unique_ptr<conversion_stage> stage;
+};
+using conversion_planes = std::vector<conversion_plane, host_allocator_of<conversion_plane>>;
+
+struct plane_address {
+    const uint8_t* first = nullptr;
+    ptrdiff_t stride = 0;
+};
+
+class slice_rows {
+public:
+    // Keeps the last rows of every plane: enough for the taps of a vertical filter.
+    static constexpr int kept_rows = 8;
+
+    slice_rows(const allocator_pair& memory, const conversion_planes& planes);
+
+    // Forgets the rows of the last picture.
+    void begin(std::span<const plane_address, 3> source);
+
+    // Rows beyond the picture repeat its first or last one. Stays valid while no eight others are asked for.
+    const uint8_t* row(int plane, int y);
+    // Like row(), with `samples` repetitions of the first and the last sample in front of it and behind it.
+    // Stays valid until the next call.
+    const uint8_t* widened_row(int plane, int y, int samples, int sample_size);
+    void write_row(int plane, int y, uint8_t* out);
+
+private:
+    struct kept_plane {
+        size_t first = 0, stride = 0; // in buffer_
+        std::array<int, kept_rows> y;
+    };
+
+    const conversion_planes& planes_;
+    std::span<const plane_address, 3> source_;
+    std::vector<kept_plane, host_allocator_of<kept_plane>> kept_;
+    aligned_buffer_c<uint8_t, 64> buffer_;
+    size_t widened_ = 0; // in buffer_
+};

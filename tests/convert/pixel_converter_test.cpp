@@ -1,0 +1,348 @@
+// Pictures in the formats that hosts name: values, sizes, threads, refusals.
+
+#include "convert/pixel_converter.hpp"
+#include "host_formats.hpp"
+#include "platform/thread_pool.hpp"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstring>
+#include <functional>
+#include <random>
+
+namespace {
+
+using samples = std::vector<int>;
+
+uint32_t code_of(const std::string& fourcc) {
+    uint32_t code = 0;
+    std::memcpy(&code, fourcc.data(), 4);
+    return code;
+}
+
+// A decoded picture whose samples follow a rule.
+class decoded_picture {
+public:
+    using rule = std::function<int(int component, int x, int y)>;
+
+    decoded_picture(const picture_format& format, const rule& sample) : source_{format, {}} {
+        for (int c = 0; c < 3; ++c) {
+            const subsampling_t s = c ? format.chroma() : subsampling_t{};
+            const int width = format.width / s.x, height = format.height / s.y;
+            const int size = (c ? format.chroma_depth : format.luma_depth) > 8 ? 2 : 1;
+            const int stride = (width + 3) * size;
+            memory_[c].resize(stride * height);
+            for (int y = 0; y < height; ++y)
+                for (int x = 0; x < width; ++x) {
+                    const int value = sample(c, x, y);
+                    std::memcpy(&memory_[c][y * stride + x * size], &value, size);
+                }
+            source_.planes[c] = {memory_[c].data(), stride};
+        }
+    }
+    operator const converter_source&() const { return source_; }
+
+private:
+    std::array<std::vector<uint8_t>, 3> memory_;
+    converter_source source_;
+};
+
+// A host's buffers at odd addresses, with room behind each row that has to stay as it is.
+class host_picture {
+public:
+    host_picture(const host_format& format, int width, int height) : format_(format) {
+        record.width = width;
+        record.height = height;
+        record.fourcc = code_of(format.fourcc);
+        for (size_t p = 0; p < format.planes.size(); ++p) {
+            const int stride = format.row_bytes(p, width) + gap;
+            memory[p].assign(1 + stride * (height / format.planes[p].rows), untouched);
+            record.planes[p] = memory[p].data() + 1;
+            record.strides[p] = stride;
+        }
+    }
+
+    bool is_untouched() const {
+        return std::all_of(memory.begin(), memory.end(), [](const auto& plane) {
+            return std::all_of(plane.begin(), plane.end(), [](uint8_t byte) { return byte == untouched; });
+        });
+    }
+    bool gaps_are_untouched() const {
+        for (size_t p = 0; p < format_.planes.size(); ++p)
+            for (size_t end = 1 + record.strides[p]; end <= memory[p].size(); end += record.strides[p])
+                if (std::any_of(&memory[p][end - gap], memory[p].data() + end,
+                                [](uint8_t byte) { return byte != untouched; }))
+                    return false;
+        return true;
+    }
+
+    // In steps of 8 bits.
+    double component(int c, int group = 0, int row = 0) const {
+        const component_place& place = format_.components[c];
+        const uint8_t* bytes = record.planes[place.plane] +
+                               row * static_cast<int>(record.strides[place.plane]) +
+                               group * format_.planes[place.plane].bytes + place.byte;
+        uint32_t word = 0;
+        std::memcpy(&word, bytes, place.bytes);
+        if (place.bits == 32) return std::bit_cast<float>(word) * 255 + (c && !format_.rgb ? 128 : 0);
+        return (word >> place.shift & ((1u << place.bits) - 1)) * std::exp2(8 - place.bits);
+    }
+
+    samples bytes(int count, int plane = 0) const {
+        return {record.planes[plane], record.planes[plane] + count};
+    }
+
+    frame_record record{};
+    std::array<std::vector<uint8_t>, 3> memory;
+
+private:
+    static constexpr int gap = 5;
+    static constexpr uint8_t untouched = 0xA5;
+    const host_format format_;
+};
+
+const host_format& format_of(const std::string& fourcc) {
+    static const std::vector<host_format> formats = host_formats();
+    return *std::find_if(formats.begin(), formats.end(), [&](const auto& f) { return f.fourcc == fourcc; });
+}
+
+samples first_bytes(const std::string& fourcc, const decoded_picture& picture, int count, int plane = 0) {
+    const picture_format& source = static_cast<const converter_source&>(picture).format;
+    host_picture host(format_of(fourcc), source.width, source.height);
+    pixel_converter_c converter({});
+    EXPECT_EQ(converter.run(host.record, picture), conversion_result::done) << fourcc;
+    return host.bytes(count, plane);
+}
+
+constexpr picture_format full_range(uint32_t width, uint32_t height, uint8_t chroma_format,
+                                    uint8_t depth = 8) {
+    return {width, height, chroma_format, depth, depth, 1, true};
+}
+
+TEST(PixelConverter, PacksKnownColours) {
+    const decoded_picture colour(full_range(4, 4, 3), [](int c, int, int) {
+        return samples{128, 100, 160}[c];
+    });
+    EXPECT_EQ(first_bytes("BGRA", colour, 4), (samples{0x4C, 0x76, 0xB2, 0xFF}));
+    EXPECT_EQ(first_bytes("ARGB", colour, 4), (samples{0xFF, 0xB2, 0x76, 0x4C}));
+    EXPECT_EQ(first_bytes("RGBA", colour, 4), (samples{0xB2, 0x76, 0x4C, 0x00}));
+    EXPECT_EQ(first_bytes("BGR4", colour, 4), (samples{0x4C, 0x76, 0xB2, 0x00}));
+    EXPECT_EQ(first_bytes("R565", colour, 2), (samples{0xA9, 0xB3}));
+    EXPECT_EQ(first_bytes("AYUV", colour, 4), (samples{255, 128, 100, 160}));
+    EXPECT_EQ(first_bytes("VUYA", colour, 4), (samples{160, 100, 128, 255}));
+
+    const decoded_picture pair(full_range(2, 2, 2), [](int c, int x, int) {
+        return samples{10 + 10 * x, 100, 200}[c];
+    });
+    EXPECT_EQ(first_bytes("UYVY", pair, 4), (samples{0x64, 0x0A, 0xC8, 0x14}));
+    EXPECT_EQ(first_bytes("YUY2", pair, 4), (samples{0x0A, 0x64, 0x14, 0xC8}));
+    EXPECT_EQ(first_bytes("YVYU", pair, 4), (samples{0x0A, 0xC8, 0x14, 0x64}));
+    EXPECT_EQ(first_bytes("VYUY", pair, 4), (samples{0xC8, 0x0A, 0x64, 0x14}));
+
+    const decoded_picture deep(full_range(4, 2, 2, 10), [](int c, int x, int) {
+        return c == 0 ? 10 + 10 * x : c == 1 ? 500 + x : 900 + x;
+    });
+    EXPECT_EQ(first_bytes("Y210", deep, 8), (samples{0x80, 0x02, 0x00, 0x7D, 0x00, 0x05, 0x00, 0xE1}));
+    // A group of v210 holds six columns; those that the picture lacks are zero.
+    const auto word = [](int a, int b, int c) { return a | b << 10 | c << 20; };
+    const int v210[]{word(500, 10, 900), word(20, 501, 30), word(901, 40, 0), 0};
+    samples expected(16);
+    for (int i = 0; i < 16; ++i) expected[i] = v210[i / 4] >> i % 4 * 8 & 255;
+    EXPECT_EQ(first_bytes("v210", deep, 16), expected);
+}
+
+TEST(PixelConverter, KeepsLimitedLevels) {
+    picture_format format = full_range(4, 2, 1);
+    format.full_range = false;
+    const decoded_picture greys(format, [](int c, int x, int) {
+        return c ? 128 : samples{16, 235, 255, 0}[x];
+    });
+    EXPECT_EQ(first_bytes("BGR3", greys, 12),
+              (samples{16, 16, 16, 235, 235, 235, 235, 235, 235, 16, 16, 16}));
+    EXPECT_EQ(first_bytes("GRAY", greys, 4), (samples{16, 235, 255, 0}));
+}
+
+TEST(PixelConverter, RoundsDepths) {
+    const decoded_picture ten(full_range(4, 2, 1, 10), [](int, int x, int) {
+        return samples{2, 3, 515, 1023}[x];
+    });
+    EXPECT_EQ(first_bytes("I420", ten, 4), (samples{0, 1, 129, 255}));
+    EXPECT_EQ(first_bytes("P010", ten, 8), (samples{0x80, 0, 0xC0, 0, 0xC0, 0x80, 0xC0, 0xFF}));
+    const decoded_picture nine(full_range(4, 2, 1, 9), [](int, int x, int) {
+        return samples{1, 2, 3, 511}[x];
+    });
+    EXPECT_EQ(first_bytes("I420", nine, 4), (samples{0, 1, 1, 255}));
+}
+
+TEST(PixelConverter, InterpolatesChromaUpwards) {
+    const samples expected{100, 97, 92, 120, 180, 208, 203, 200};
+    const decoded_picture columns(full_range(8, 8, 1), [](int, int x, int) { return x < 2 ? 100 : 200; });
+    EXPECT_EQ(first_bytes("I444", columns, 8, 1), expected);
+
+    const decoded_picture rows(full_range(8, 8, 1), [](int, int, int y) { return y < 2 ? 100 : 200; });
+    host_picture host(format_of("I422"), 8, 8);
+    ASSERT_EQ(pixel_converter_c({}).run(host.record, rows), conversion_result::done);
+    for (int y = 0; y < 8; ++y) EXPECT_EQ(host.component(2, 1, y), expected[y]) << y;
+}
+
+// The cubic passes straight lines on, so that enlarging shows where samples are taken to lie.
+TEST(PixelConverter, EnlargesAroundTheCentreOfSamples) {
+    constexpr int width = 40, height = 24;
+    struct {
+        int width, height;
+    } sizes[]{{60, 24}, {80, 48}, {160, 31}, {41, 100}, {40, 25}};
+    for (const int depth : {8, 10})
+        for (const auto& size : sizes) {
+            const double unit = std::exp2(depth - 8);
+            const decoded_picture ramp(full_range(width, height, 3, depth), [&](int, int x, int y) {
+                return static_cast<int>((40 + 3 * x + 2 * y) * unit);
+            });
+            host_picture host(format_of(depth == 8 ? "I444" : "X410"), size.width, size.height);
+            ASSERT_EQ(pixel_converter_c({}).run(host.record, ramp), conversion_result::done);
+            const auto place = [](int at, int from, int to) { return (at + 0.5) * from / to - 0.5; };
+            for (int y = 0; y < size.height; ++y)
+                for (int x = 0; x < size.width; ++x) {
+                    const double column = place(x, width, size.width), row = place(y, height, size.height);
+                    if (column < 1 || column > width - 2 || row < 1 || row > height - 2) continue;
+                    for (int c = 0; c < 3; ++c)
+                        ASSERT_NEAR(host.component(c, x, y), 40 + 3 * column + 2 * row, 2.5)
+                            << size.width << "x" << size.height << " at " << x << "," << y << " depth "
+                            << depth;
+                }
+        }
+}
+
+// From every kind of decoded picture into every format: one colour, by the plain formula.
+TEST(PixelConverter, AgreesWithTheFormulaForEveryFormat) {
+    constexpr int width = 48, height = 8;         // whole groups of every format
+    const double colour[3]{101.5, 85.25, 170.75}; // Y, Cb, Cr in steps of 8 bits
+    constexpr double kr = 0.2627, kb = 0.0593;    // matrix_coeffs 9
+    const double r = colour[0] + 2 * (1 - kr) * (colour[2] - 128),
+                 b = colour[0] + 2 * (1 - kb) * (colour[1] - 128),
+                 g = (colour[0] - kr * r - kb * b) / (1 - kr - kb);
+
+    for (const host_format& format : host_formats())
+        for (int luma_depth = 8; luma_depth <= 14; ++luma_depth)
+            for (const int chroma_depth : {8, luma_depth, 14})
+                for (uint8_t chroma_format = 1; chroma_format <= 3; ++chroma_format) {
+                    SCOPED_TRACE(format.fourcc + " from depths " + std::to_string(luma_depth) + " and " +
+                                 std::to_string(chroma_depth) + ", chroma format " +
+                                 std::to_string(chroma_format));
+                    const picture_format source{
+                        width, height, chroma_format, uint8_t(luma_depth), uint8_t(chroma_depth), 9, true};
+                    const decoded_picture picture(source, [&](int c, int, int) {
+                        return static_cast<int>(colour[c] * std::exp2((c ? chroma_depth : luma_depth) - 8));
+                    });
+                    host_picture host(format, width, height);
+                    ASSERT_EQ(pixel_converter_c({}).run(host.record, picture), conversion_result::done);
+                    ASSERT_TRUE(host.gaps_are_untouched());
+
+                    for (size_t c = 0; c < format.components.size(); ++c) {
+                        const double expected = format.rgb ? (c == 0 ? r : c == 1 ? g : b) : colour[c];
+                        // Few bits are the upper ones.
+                        const double lost = std::exp2(8 - format.components[c].bits) - 1;
+                        ASSERT_NEAR(host.component(c) + lost / 2, expected, 3 + std::max(lost, 0.0) / 2) << c;
+                    }
+                    for (size_t p = 0; p < format.planes.size(); ++p) {
+                        const int group = format.planes[p].bytes, row = format.row_bytes(p, width);
+                        for (int y = 0; y < height / format.planes[p].rows; ++y) {
+                            const uint8_t* first = host.record.planes[p];
+                            const uint8_t* bytes = first + y * host.record.strides[p];
+                            ASSERT_TRUE(std::equal(bytes, bytes + group, first)) << "row " << y;
+                            ASSERT_TRUE(std::equal(bytes + group, bytes + row, bytes)) << "row " << y;
+                        }
+                    }
+                }
+}
+
+// One converter that gets different pictures, buffers, formats and sizes in turn, on eight threads, against a
+// new one for each picture on one thread.
+TEST(PixelConverter, DependsOnNothingButThePicture) {
+    SharedThreadPool pool({}, true, 7, 512, 7);
+    pixel_converter_c kept({});
+    std::mt19937 random(1);
+    const auto pick = [&](int from, int to) { return std::uniform_int_distribution<int>(from, to)(random); };
+    const std::vector<host_format> formats = host_formats();
+
+    struct {
+        int width, height;
+    } sizes[]{{48, 8}, {96, 64}, {176, 100}, {352, 48}};
+    for (int turn = 0; turn < 400; ++turn) {
+        const auto& size = sizes[pick(0, 3)];
+        const picture_format source{uint32_t(size.width), uint32_t(size.height), uint8_t(pick(1, 3)),
+                                    uint8_t(pick(8, 12)), uint8_t(pick(8, 12)),  1,
+                                    pick(0, 1) == 1};
+        const host_format& format = formats[pick(0, static_cast<int>(formats.size()) - 1)];
+        const int width = size.width + 4 * std::max(pick(-20, 20), 0);
+        const int height = size.height + 4 * std::max(pick(-20, 20), 0);
+
+        for (int repetition = 0; repetition < 2; ++repetition) {
+            const decoded_picture picture(source, [&](int c, int, int) {
+                return pick(0, (1 << (c ? source.chroma_depth : source.luma_depth)) - 1);
+            });
+            host_picture many(format, width, height), one(format, width, height);
+            ASSERT_EQ(kept.run(many.record, picture, &pool, 8), conversion_result::done) << format.fourcc;
+            ASSERT_EQ(pixel_converter_c({}).run(one.record, picture), conversion_result::done);
+            ASSERT_TRUE(many.memory == one.memory)
+                << format.fourcc << " " << width << "x" << height << " turn " << turn;
+            ASSERT_TRUE(many.gaps_are_untouched()) << format.fourcc;
+        }
+    }
+}
+
+TEST(PixelConverter, GivesTheTopLeftPartToASmallHost) {
+    const decoded_picture picture(full_range(16, 16, 1),
+                                  [](int c, int x, int y) { return 100 * c + 10 * y + x; });
+    host_picture host(format_of("I420"), 8, 4);
+    ASSERT_EQ(pixel_converter_c({}).run(host.record, picture), conversion_result::done);
+    EXPECT_EQ(host.component(0, 7, 3), 37);
+    EXPECT_EQ(host.component(1, 3, 1), 113);
+}
+
+// Rows may begin at the bottom: the stride is then below 0.
+TEST(PixelConverter, WritesBottomUp) {
+    const decoded_picture picture(full_range(4, 4, 1), [](int, int, int y) { return y; });
+    host_picture host(format_of("GRAY"), 4, 4);
+    host.record.planes[0] += 3 * host.record.strides[0];
+    host.record.strides[0] = -host.record.strides[0];
+    ASSERT_EQ(pixel_converter_c({}).run(host.record, picture), conversion_result::done);
+    for (int y = 0; y < 4; ++y) EXPECT_EQ(host.component(0, 0, y), y);
+}
+
+TEST(PixelConverter, RefusesWhatItCannotFill) {
+    const decoded_picture picture(full_range(16, 16, 1), [](int, int, int) { return 50; });
+    struct {
+        const char* why;
+        const char* format;
+        void (*spoil)(frame_record&);
+        conversion_result result = conversion_result::refused;
+    } cases[]{
+        {"unknown", "I420", [](frame_record& r) { r.fourcc = code_of("ABCD"); }},
+        {"wrong case", "YUY2", [](frame_record& r) { r.fourcc = code_of("yuy2"); }},
+        {"missing plane", "I420", [](frame_record& r) { r.planes[2] = nullptr; }},
+        {"missing second plane", "NV12", [](frame_record& r) { r.planes[1] = nullptr; }},
+        {"short stride", "BGRA", [](frame_record& r) { r.strides[0] = 4 * 16 - 1; }},
+        {"short chroma stride", "NV12", [](frame_record& r) { r.strides[1] = 15; }},
+        {"short stride of a begun group", "v210", [](frame_record& r) { r.strides[0] = 47; }},
+        {"no width", "BGRA", [](frame_record& r) { r.width = 0; }},
+        {"no height", "BGRA", [](frame_record& r) { r.height = 0; }},
+        {"half a pair", "UYVY", [](frame_record& r) { r.width = 15; }},
+        {"half a chroma row", "I420", [](frame_record& r) { r.height = 15; }},
+        {"X'Y'Z'", "BGR3", [](frame_record& r) { r.fourcc = code_of("XYZ\x08"); },
+         conversion_result::no_conversion},
+    };
+    pixel_converter_c converter({});
+    for (const auto& c : cases) {
+        host_picture host(format_of(c.format), 16, 16);
+        const frame_record good = host.record;
+        c.spoil(host.record);
+        EXPECT_EQ(converter.run(host.record, picture), c.result) << c.why;
+        EXPECT_TRUE(host.is_untouched()) << c.why;
+        EXPECT_EQ(converter.run(good, picture), conversion_result::done) << c.why;
+    }
+}
+
+} // namespace
