@@ -252,7 +252,9 @@ void decoder_c::handle_slice(bit_reader& reader, bool first_segment) {
         receiving_ = true;
     }
 
-    switch (receiving_ ? current_->add_segment(slice_, reader.rest()) : Segments::placement::foreign) {
+    // All slices of a picture use the same PPS; with another one, even the addresses mean something else.
+    const bool foreign = !receiving_ || sets_.pps.current(slice_.slice_pic_parameter_set_id) != current_->pps;
+    switch (foreign ? Segments::placement::foreign : current_->add_segment(slice_, reader.rest())) {
     case Segments::placement::added:
         dpb_.build_ref_pic_lists(*current_);
         break;

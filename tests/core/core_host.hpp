@@ -20,11 +20,13 @@ inline stream_bytes read_stream(const std::string& path) {
 }
 
 struct core_host final : dec_hevc_core::i_dec_callbacks, dec_hevc_core::i_ext_func {
-    explicit core_host(dec_hevc_core::dec_settings_t s = {.output_by_poc = 1}) : settings(s) {
+    explicit core_host(dec_hevc_core::dec_settings_t s = {.output_by_poc = 1}) : settings(s) { start(); }
+    ~core_host() { decoder->reset(); }
+
+    void start() {
         set_option(dec_hevc_core::decoder_option::started, 1);
         decoder->start(settings);
     }
-    ~core_host() { decoder->reset(); }
 
     void set_option(dec_hevc_core::decoder_option option, uint32_t value) {
         decoder->set_option(option, &value);
