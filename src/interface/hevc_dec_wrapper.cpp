@@ -8,7 +8,8 @@ namespace {
 
 // What on_picture_output raises: a picture, and room for a host to look at its parameter sets again.
 constexpr uint32_t picture_bits = 0x700900;
-static_assert((picture_bits & STATUS_PICTURE) && (picture_bits & STATUS_SPS) && (picture_bits & STATUS_PPS));
+static_assert((picture_bits & (STATUS_PICTURE | STATUS_SPS | STATUS_PPS)) ==
+              (STATUS_PICTURE | STATUS_SPS | STATUS_PPS));
 
 constexpr uint32_t old_slice_bit = 0x400; // hosts know it as one more reason to look before the start
 constexpr uint32_t stop_bits = 0x4700000;
