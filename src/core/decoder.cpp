@@ -83,7 +83,7 @@ bool decoder_c::start(const dec_settings_t& settings) {
 }
 
 void decoder_c::reset() {
-    collector_.clear();
+    collector_.drop_partial_unit();
     prefix_sei_.clear();
     // Parameter sets that came before the first picture stay.
     if (!pipeline_) return;

@@ -31,6 +31,11 @@ public:
 
     // Makes room for the next unit.
     void next_unit();
+    // Forgets a unit whose end has not come. Right behind a start code there is none, and the next one
+    // counts.
+    void drop_partial_unit() {
+        if (size_) clear();
+    }
     // Forgets the stream; bytes count again from the next start code on.
     void clear();
 

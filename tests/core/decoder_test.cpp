@@ -89,6 +89,20 @@ TEST_F(decoder_test, seek_to_a_cra_picture) {
     EXPECT_EQ(host.pocs, (pocs{9, 10, 13, 15}));
 }
 
+// decode() returns behind the start code of the next unit, which must not get lost.
+TEST_F(decoder_test, reset_after_looking_at_the_sps) {
+    const stream_bytes stream = load("order_sub_layers");
+    core_host host;
+    host.answer = 1;
+    std::span<const uint8_t> left = stream;
+    while (!host.last_sps) left = left.subspan(host.decoder->decode(left.data(), left.size(), host.status));
+    host.decoder->reset();
+    host.start();
+    host.push(left);
+    host.finish();
+    EXPECT_EQ(host.pocs.size(), 14u);
+}
+
 TEST_F(decoder_test, parameter_sets_between_pictures) {
     const auto units = units_of("order_end_of_sequence");
     const auto sps = std::find_if(units.begin(), units.end(), [](auto& u) { return type_of(u) == 33; });
