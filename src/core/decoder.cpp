@@ -62,9 +62,14 @@ decoder_c::decoder_c(const allocator_pair& memory, const decoder_creation_record
 
 decoder_c::~decoder_c() { forget_pictures(); }
 
-void decoder_c::forget_pictures() {
+// Its tasks reach the pipeline through the decoder, so they end before it is gone.
+void decoder_c::drop_pipeline() {
     if (pipeline_) pipeline_->wait_idle();
     pipeline_.reset();
+}
+
+void decoder_c::forget_pictures() {
+    drop_pipeline();
     current_.reset();
     output_.reset();
     dpb_.reset();
@@ -311,7 +316,7 @@ bool decoder_c::begin_picture() {
     else
         dpb_.begin_sequence(refs);
     if (other_pipeline || !pipeline_) {
-        pipeline_.reset();
+        drop_pipeline();
         pipeline_ = hevc::decoder::pipeline::create_pipeline(refs);
     }
     current_ = std::move(next);

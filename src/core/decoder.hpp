@@ -40,6 +40,7 @@ public:
     parameter_sets& sets() { return sets_; }
 
 private:
+    void drop_pipeline();
     void forget_pictures();
     uint32_t end_stream(uint32_t& status);
     void handle_unit(uint32_t& status);

@@ -90,10 +90,13 @@ void dpb_c::begin_picture(picture_c& picture, const param_set_refs& following) {
 
 void dpb_c::apply_reference_set(const param_set_refs& refs) {
     std::array<bool, 2 * max_pictures> named{}; // by place in references_
-    const auto find = [&](int32_t poc, uint32_t mask) -> picture_c* {
+    const auto find = [&](int32_t delta, uint32_t mask) -> picture_c* {
+        const uint32_t poc = static_cast<uint32_t>(refs.poc) + static_cast<uint32_t>(delta);
         for (size_t i = references_.size(); i-- > 0;) {
             picture_c* const picture = references_[i].picture.get();
-            if (!picture || ((picture->poc ^ poc) & mask) != 0 || picture->format_changed(refs)) continue;
+            if (!picture || ((static_cast<uint32_t>(picture->poc) ^ poc) & mask) != 0 ||
+                picture->format_changed(refs))
+                continue;
             named[i] = true;
             return picture;
         }
@@ -105,14 +108,13 @@ void dpb_c::apply_reference_set(const param_set_refs& refs) {
         const st_ref_pic_set_t& set = *refs.reference_set;
         const unsigned short_terms = set.NumNegativePics + set.NumPositivePics;
         for (unsigned i = 0; i < short_terms; ++i) {
-            picture_c* const picture = find(refs.poc + set.DeltaPoc[i], ~0u);
+            picture_c* const picture = find(set.DeltaPoc[i], ~0u);
             if (set.UsedByCurrPic[i]) (i < set.NumNegativePics ? before : after).add({picture, false});
         }
         // The first long-term picture comes last in the record.
         const uint32_t lsb = (1u << refs.sps->log2_max_pic_order_cnt_lsb) - 1;
         for (unsigned i = set.num_entries; i-- > short_terms;) {
-            picture_c* const picture =
-                find(refs.poc + set.DeltaPoc[i], set.delta_poc_msb_present_flag[i] ? ~0u : lsb);
+            picture_c* const picture = find(set.DeltaPoc[i], set.delta_poc_msb_present_flag[i] ? ~0u : lsb);
             if (set.UsedByCurrPic[i]) long_term.add({picture, true});
         }
     }
