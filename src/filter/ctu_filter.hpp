@@ -8,11 +8,10 @@
 
 // Deblocking, SAO and margins, CTU by CTU.
 //
-// The filter walks a CTB in steps of 8 samples. A step deblocks the edges that meet at its grid point and
-// then applies SAO to the 8x8 block whose lower right corner touches that point: every edge that can change
-// the block or its surroundings is done by then. So the walk lags 8 samples behind, and a CTU's last column
-// and row of blocks are left to the walks of the CTUs to the right and below. The chroma planes follow with a
-// walk of their own for SAO.
+// The filter walks a CTB in steps of 8 samples. A step deblocks the edges that meet at its grid point. Walks
+// over the planes follow that apply SAO to the 8x8 blocks whose lower right corners are such grid points:
+// every edge that can change a block or its surroundings is done by then. So the filter lags 8 samples
+// behind, and a CTU's last column and row of blocks are left to the walks of the CTUs to the right and below.
 //
 // In pictures whose regions are filtered by tasks of their own, what lies across a border between two regions
 // waits for a finishing pass, when both sides are decoded.

@@ -17,13 +17,13 @@ template <class Luma, class Chroma> template <class Sample> struct CtuFilter<Lum
     unsigned component;
     delta_buffer<Sample>& deltas;
 
-    void filter_block(int column, int row, const sao_block_case& sao, bool exempt) const {
+    void filter(const sao_blocks& blocks, const sao_block_case& sao, bool exempt) const {
         static constexpr sao_params off{};
         const picture_plane& plane = picture.planes[component];
         const int ctb = 1 << picture.ctb_log2 >> (component != 0);
-        const int x = 8 * column - 8, y = 8 * row - 8, px = around.column * ctb + x,
+        const int x = 8 * blocks.column - 8, y = 8 * blocks.row - 8, px = around.column * ctb + x,
                   py = around.row * ctb + y;
-        const unsigned owner = slot_of(column != 0, row != 0);
+        const unsigned owner = slot_of(blocks.column != 0, blocks.row != 0);
 
         sao_block_context<Sample> b;
         b.area = {reinterpret_cast<Sample*>(plane.origin) + py * plane.stride + px, plane.stride,
@@ -31,8 +31,8 @@ template <class Luma, class Chroma> template <class Sample> struct CtuFilter<Lum
         b.params = exempt ? &off : &around.data[owner].sao->component[component];
         b.x = x;
         b.y = y;
-        b.width = std::min(8, plane.width - px);
-        b.height = std::min(8, plane.height - py);
+        b.width = std::min(8 * blocks.columns, plane.width - px);
+        b.height = std::min(8 * blocks.rows, plane.height - py);
         b.ctb_size = ctb;
         b.depth = plane.depth;
         b.corner_flags = sao.corner_flags;
@@ -54,18 +54,21 @@ template <class Luma, class Chroma> template <class Sample> struct CtuFilter<Lum
     }
 };
 
+// Bits of filter_variant_index; log2 of the CTB size, less 4, follows them.
+inline constexpr unsigned has_deblocking = 1, has_sao_luma = 2, has_sao_chroma = 4, has_slices = 8,
+                          has_exempt = 16;
+
 // One body for each filter_variant_index: what a CTU does not need is not compiled into its walk.
 template <class Luma, class Chroma> struct CtuFilter<Luma, Chroma>::variants {
     using body_function = void (*)(CtuFilter&, const ctu_surroundings&, pass luma, pass chroma);
 
     template <unsigned Index>
     static void body(CtuFilter& f, const ctu_surroundings& around, pass luma, pass chroma) {
-        constexpr bool deblocking = Index & 1, sao_luma = Index & 2, sao_chroma = Index & 4,
-                       slices = Index & 8, exempt = Index & 16;
+        constexpr bool slices = Index & has_slices, exempt = Index & has_exempt;
         constexpr int blocks = 2 << (Index >> 5); // in a luma CTB side
-        if constexpr (deblocking || sao_luma)
-            luma_walk<deblocking, sao_luma, slices, exempt, blocks>(f, around, luma);
-        if constexpr (sao_chroma) chroma_walk<exempt, blocks / 2>(f, around, chroma);
+        if constexpr (Index & has_deblocking) deblocking_walk<slices, blocks>(f, around, luma);
+        if constexpr (Index & has_sao_luma) luma_walk<exempt, blocks>(f, around, luma);
+        if constexpr (Index & has_sao_chroma) chroma_walk<exempt, blocks / 2>(f, around, chroma);
     }
 
     template <size_t... Index> static constexpr auto make_table(std::index_sequence<Index...>) {
@@ -89,18 +92,13 @@ template <class Luma, class Chroma> struct CtuFilter<Luma, Chroma>::variants {
         return arms;
     }
 
-    template <bool Deblocking, bool Sao, bool Slices, bool Exempt, int Blocks>
-    static void luma_walk(CtuFilter& f, const ctu_surroundings& around, pass pass) {
+    template <bool Slices, int Blocks>
+    static void deblocking_walk(CtuFilter& f, const ctu_surroundings& around, pass pass) {
         const filter_picture& p = *f.picture_;
-        const sao_block_keys_of_ctu keys(p, around, Blocks, p.planes[0]);
-        const int last_column = keys.last_column(), last_row = keys.last_row();
-        const plane_walk<Luma> sao{p, around, 0, f.luma_deltas_};
+        const walk_range steps(around, Blocks, p.planes[0]);
         std::array<edge_arms, 4> open{all_arms, all_arms, all_arms, all_arms};
-        if constexpr (Slices && Deblocking) open = arms_between_slices(p, around);
+        if constexpr (Slices) open = arms_between_slices(p, around);
 
-        const auto now = [&](int column, int row, int reach) {
-            return pass == pass::whole || around.waits(column, row, reach) == (pass == pass::finishing);
-        };
         // At the ends of the picture only the arms that point into it exist.
         const auto arms_at = [](int step, int last, bool first_end, bool last_end, edge_arm inward,
                                 edge_arm back) {
@@ -108,43 +106,72 @@ template <class Luma, class Chroma> struct CtuFilter<Luma, Chroma>::variants {
                    : step == last && last_end ? 1u << back
                                               : unsigned{all_arms};
         };
-        for (int row = 0; row <= last_row; ++row) {
+        for (int row = 0; row <= steps.last_row; ++row) {
             const unsigned row_arms =
-                arms_at(row, last_row, !around.has_above, around.bottom_end, down_arm, up_arm);
-            for (int column = 0; column <= last_column; ++column) {
-                if constexpr (Deblocking) {
-                    const unsigned arms =
-                        row_arms & open[slot_of(column != 0, row != 0)] &
-                        arms_at(column, last_column, !around.has_left, around.right_end, right_arm, left_arm);
-                    if (arms && now(column, row, 1))
-                        f.deblock(around, column, row, static_cast<edge_arms>(arms));
-                }
-                if constexpr (Sao)
-                    if (column >= keys.first_column() && row >= keys.first_row() && now(column, row, 2)) {
-                        bool exempt = false;
-                        if constexpr (Exempt)
-                            exempt = block_before(p, around, 8 * column, 8 * row).filter_exempt;
-                        sao.filter_block(column, row, keys.at(column, row), exempt);
-                    }
+                arms_at(row, steps.last_row, !around.has_above, around.bottom_end, down_arm, up_arm);
+            for (int column = 0; column <= steps.last_column; ++column) {
+                const unsigned arms = row_arms & open[slot_of(column != 0, row != 0)] &
+                                      arms_at(column, steps.last_column, !around.has_left, around.right_end,
+                                              right_arm, left_arm);
+                if (arms && is_due(around, column, row, 1, pass))
+                    f.deblock(around, column, row, static_cast<edge_arms>(arms));
             }
         }
+    }
+
+    static bool is_due(const ctu_surroundings& around, int column, int row, int reach, pass pass) {
+        return pass == pass::whole || around.waits(column, row, reach) == (pass == pass::finishing);
+    }
+
+    template <bool Exempt, int Blocks>
+    static void luma_walk(CtuFilter& f, const ctu_surroundings& around, pass pass) {
+        const filter_picture& p = *f.picture_;
+        const plane_walk<Luma> luma{p, around, 0, f.luma_deltas_};
+        sao_walk<Exempt, Blocks>(p, around, pass, 0, [&](const sao_blocks& blocks, sao_block_case& sao) {
+            bool exempt = false;
+            if constexpr (Exempt)
+                exempt = block_before(p, around, 8 * blocks.column, 8 * blocks.row).filter_exempt;
+            luma.filter(blocks, sao, exempt);
+        });
     }
 
     template <bool Exempt, int Blocks>
     static void chroma_walk(CtuFilter& f, const ctu_surroundings& around, pass pass) {
         const filter_picture& p = *f.picture_;
-        const sao_block_keys_of_ctu keys(p, around, Blocks, p.planes[1]);
         const plane_walk<Chroma> cb{p, around, 1, f.chroma_deltas_[0]}, cr{p, around, 2, f.chroma_deltas_[1]};
-        for (int row = keys.first_row(); row <= keys.last_row(); ++row)
-            for (int column = keys.first_column(); column <= keys.last_column(); ++column) {
-                if (pass != pass::whole && around.waits(column, row, 2) != (pass == pass::finishing))
-                    continue;
-                sao_block_case sao = keys.at(column, row);
-                bool exempt = false;
-                if constexpr (Exempt) exempt = exempt_quarters(p, around, column, row, sao);
-                cb.filter_block(column, row, sao, exempt);
-                cr.filter_block(column, row, sao, exempt);
+        sao_walk<Exempt, Blocks>(p, around, pass, 1, [&](const sao_blocks& blocks, sao_block_case& sao) {
+            bool exempt = false;
+            if constexpr (Exempt) exempt = exempt_quarters(p, around, blocks.column, blocks.row, sao);
+            cb.filter(blocks, sao, exempt);
+            cr.filter(blocks, sao, exempt);
+        });
+    }
+
+    // Calls filter(blocks, their case) for all that this pass covers of a plane.
+    template <bool Exempt, int Blocks, class Filter>
+    static void sao_walk(const filter_picture& p, const ctu_surroundings& around, pass pass,
+                         unsigned component, Filter filter) {
+        const sao_block_keys_of_ctu keys(p, around, Blocks, p.planes[component]);
+        const walk_range& steps = keys.steps();
+        if (!Exempt && keys.all_ordinary()) {
+            // What lies in one CTB is filtered in one go: up to four rectangles.
+            for (int row = steps.first_row, end; row <= steps.last_row; row = end) {
+                end = row == 0 ? 1 : steps.last_row + 1;
+                for (int column = steps.first_column, right; column <= steps.last_column; column = right) {
+                    right = column == 0 ? 1 : steps.last_column + 1;
+                    const sao_blocks blocks{column, row, right - column, end - row};
+                    sao_block_case sao = keys.ordinary(blocks);
+                    filter(blocks, sao);
+                }
             }
+            return;
+        }
+        for (int row = steps.first_row; row <= steps.last_row; ++row)
+            for (int column = steps.first_column; column <= steps.last_column; ++column)
+                if (is_due(around, column, row, 2, pass)) {
+                    sao_block_case sao = keys.at(column, row);
+                    filter({column, row, 1, 1}, sao);
+                }
     }
 
     // The transform block that holds the sample left of and above (x, y), which is relative to the CTB.
@@ -185,8 +212,9 @@ template <class Luma, class Chroma>
 unsigned CtuFilter<Luma, Chroma>::filter_variant_index(const ctu_surroundings& around) const {
     const bool deblocking = picture_->deblocking && std::any_of(around.slice, around.slice + 4,
                                                                 [](auto* s) { return s->deblocking; });
-    return deblocking | picture_->sao_luma << 1 | picture_->sao_chroma << 2 | !around.one_slice << 3 |
-           picture_->exempt_blocks << 4 | (picture_->ctb_log2 - 4) << 5;
+    return has_deblocking * deblocking | has_sao_luma * picture_->sao_luma |
+           has_sao_chroma * picture_->sao_chroma | has_slices * !around.one_slice |
+           has_exempt * picture_->exempt_blocks | (picture_->ctb_log2 - 4u) << 5;
 }
 
 template <class Luma, class Chroma> void CtuFilter<Luma, Chroma>::run(uint32_t address, bool finishing) {
@@ -194,13 +222,11 @@ template <class Luma, class Chroma> void CtuFilter<Luma, Chroma>::run(uint32_t a
     const bool late_chroma = chroma_waits(address), foreign = around.foreign();
     if (finishing && !foreign && !late_chroma) return;
 
-    const unsigned index = filter_variant_index(around);
+    unsigned index = filter_variant_index(around);
+    if (late_chroma && !finishing) index &= ~has_sao_chroma;
+    if (finishing && !foreign) index &= ~(has_deblocking | has_sao_luma);
     const pass luma = finishing ? pass::finishing : foreign ? pass::first : pass::whole;
-    const bool whole_chroma = late_chroma || picture_->ctb_log2 == 4;
-    if (late_chroma && !finishing)
-        variants::table[index & ~4u](*this, around, luma, luma);
-    else
-        variants::table[index](*this, around, luma, whole_chroma ? pass::whole : luma);
+    variants::table[index](*this, around, luma, picture_->ctb_log2 == 4 ? pass::whole : luma);
 
     // A plane is padded by the pass that completes it.
     if (!picture_->padding) return;

@@ -1,5 +1,7 @@
 #include "filter/ctu_surroundings.hpp"
 
+#include <algorithm>
+
 namespace hevc::decoder::Filter {
 
 ctu_surroundings look_around(const filter_picture& p, uint32_t address) {
@@ -30,6 +32,15 @@ ctu_surroundings look_around(const filter_picture& p, uint32_t address) {
         s.one_slice = s.one_slice && s.slice[k] == s.slice[0];
     }
     return s;
+}
+
+walk_range::walk_range(const ctu_surroundings& around, int blocks, const picture_plane& plane)
+    : first_column(!around.has_left), first_row(!around.has_above) {
+    const auto last = [&](int size, int ctu, bool end) {
+        return end ? std::min(blocks, (size + 7) / 8 - ctu * blocks) : blocks - 1;
+    };
+    last_column = last(plane.width, around.column, around.right_end);
+    last_row = last(plane.height, around.row, around.bottom_end);
 }
 
 } // namespace hevc::decoder::Filter

@@ -34,6 +34,16 @@ struct ctu_surroundings {
 
 ctu_surroundings look_around(const filter_picture& picture, uint32_t address);
 
+// Steps of a CTU's walk over a plane, ends included. Step 0 belongs to the last column (row) of 8x8 blocks in
+// the CTU before.
+struct walk_range {
+    int first_column, first_row; // that have a block
+    int last_column, last_row;
+
+    // blocks: 8x8 blocks per CTB side of the plane.
+    walk_range(const ctu_surroundings& around, int blocks, const picture_plane& plane);
+};
+
 // Which CTU of the four holds the block or sample left (above) of the CTU when the flags are clear.
 constexpr unsigned slot_of(bool inside_column, bool inside_row) { return inside_column + 2 * inside_row; }
 

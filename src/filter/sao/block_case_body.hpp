@@ -94,12 +94,21 @@ private:
         for (int r = r0; r <= r1; ++r) std::fill(&delta(b, c0, r), &delta(b, c1 + 1, r), cell{});
     }
 
+    // Nobody reads the others, unless a kernel has written them.
+    static void clear_outermost(const context& b) {
+        const int w = b.width, h = b.height;
+        clear(b, 0, 0, w - 1, 0);
+        clear(b, 0, h - 1, w - 1, h - 1);
+        clear(b, 0, 1, 0, h - 2);
+        clear(b, w - 1, 1, w - 1, h - 2);
+    }
+
     // The block's own deltas when every neighbour on a usable side may be read, and the first additions.
     [[gnu::always_inline]] static void classify(const sao_sides& k, const context& b, int first_column,
                                                 int first_row) {
         const int w = b.width, h = b.height;
         if (b.params->type == 0) {
-            clear(b, 0, 0, w - 1, h - 1);
+            clear_outermost(b);
             if (first_row < 0) add(b, first_column, -1, w - 2, -1);
             if (first_column < 0) add(b, -1, std::max(first_row, 0), -1, h - 2);
             return;

@@ -25,12 +25,8 @@ sao_block_keys_of_ctu::sao_block_keys_of_ctu(const filter_picture& picture, cons
       blocks_(blocks),
       wide_((plane.width + 7) / 8),
       high_((plane.height + 7) / 8),
-      first_column_(!around.has_left),
-      first_row_(!around.has_above),
-      near_region_border_(region_border_near(picture, around)) {
-    last_column_ = around.right_end ? std::min(blocks, wide_ - around.column * blocks) : blocks - 1;
-    last_row_ = around.bottom_end ? std::min(blocks, high_ - around.row * blocks) : blocks - 1;
-}
+      steps_(around, blocks, plane),
+      near_region_border_(region_border_near(picture, around)) {}
 
 sao_sides sao_block_keys_of_ctu::ordinary_sides(int column, int row) const {
     // Without a neighbour on the left the walk starts at step 1. One CTU further right, the 8 wide CTBs of a
@@ -46,12 +42,12 @@ sao_sides sao_block_keys_of_ctu::ordinary_sides(int column, int row) const {
         if (!exists(x, y - 1, own)) top = 2;
     }
     return {left, top,
-            column < last_column_ ? 0u
-            : around_.right_end   ? 2u
+            column < steps_.last_column ? 0u
+            : around_.right_end         ? 2u
+                                        : 1u,
+            row < steps_.last_row ? 0u
+            : around_.bottom_end  ? 2u
                                   : 1u,
-            row < last_row_      ? 0u
-            : around_.bottom_end ? 2u
-                                 : 1u,
             false};
 }
 
@@ -61,6 +57,17 @@ sao_block_case sao_block_keys_of_ctu::at(int column, int row) const {
         blocks_ == 1 ? picture_.several_slices : !around_.one_slice && (column < 2 || row < 2);
     if (near_region_border_ || slice_border_near) return near_border(column, row);
     return {ordinary_sides(column, row).key(), 0, around_.address, around_.address};
+}
+
+bool sao_block_keys_of_ctu::all_ordinary() const {
+    return !near_region_border_ && (blocks_ == 1 ? !picture_.several_slices : around_.one_slice);
+}
+
+sao_block_case sao_block_keys_of_ctu::ordinary(const sao_blocks& b) const {
+    const sao_sides first = ordinary_sides(b.column, b.row),
+                    last = ordinary_sides(b.column + b.columns - 1, b.row + b.rows - 1);
+    return {sao_sides(first.left, first.top, last.right, last.bottom, false).key(), 0, around_.address,
+            around_.address};
 }
 
 bool sao_block_keys_of_ctu::exists(int x, int y, uint32_t from) const {

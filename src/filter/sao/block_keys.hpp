@@ -15,6 +15,11 @@ struct sao_block_case {
     uint32_t below_from;   // CTU whose first-row line it takes over when bottom is 4
 };
 
+// 8x8 blocks that are filtered together, as steps of the walk.
+struct sao_blocks {
+    int column, row, columns, rows;
+};
+
 // Neighbours that the sides alone declare unreadable.
 constexpr unsigned implied_flags(const sao_sides& s) {
     return (s.left == 2 ? no_up_left | no_left | no_down_left : 0u) |
@@ -33,14 +38,13 @@ public:
     sao_block_keys_of_ctu(const filter_picture& picture, const ctu_surroundings& around, int blocks,
                           const picture_plane& plane);
 
-    // Steps of the walk that have a block, ends included. Step 0 is the last block column (row) of the CTU
-    // before.
-    int first_column() const { return first_column_; }
-    int first_row() const { return first_row_; }
-    int last_column() const { return last_column_; }
-    int last_row() const { return last_row_; }
+    const walk_range& steps() const { return steps_; }
 
     sao_block_case at(int column, int row) const;
+
+    // No border is near: blocks of one CTB can be filtered together, in the case that `ordinary` names.
+    bool all_ordinary() const;
+    sao_block_case ordinary(const sao_blocks& blocks) const;
 
 private:
     struct block_position;
@@ -54,7 +58,7 @@ private:
     const filter_picture& picture_;
     const ctu_surroundings& around_;
     int blocks_, wide_, high_; // blocks in a CTB side, in the plane's rows and columns
-    int first_column_, first_row_, last_column_, last_row_;
+    walk_range steps_;
     bool near_region_border_;
 };
 
