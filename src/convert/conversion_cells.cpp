@@ -3,6 +3,7 @@
 #include "convert/packing_rows.hpp"
 
 #include <algorithm>
+#include <iterator>
 
 namespace {
 
@@ -14,6 +15,7 @@ template <class Sample> using planes_of = samples_of_planes<one_sample, Sample>;
 template <class Sample> using rgb_from = rgb_of_yuv<one_sample, Sample>;
 
 using rows = std::array<conversion_row, 3>;
+template <int... Count> constexpr std::array bits{Count...};
 
 template <class Sample, sample_order Order, int Shift = 0>
 constexpr rows samples{packed_row<planes_of<Sample>, whole_samples<Sample, Order, Shift>>};
@@ -37,18 +39,18 @@ using bgra = whole_samples<u8, "BGRA">;
 using rgba = whole_samples<u8, "RGB0">;
 using bgr4 = whole_samples<u8, "BGR0">;
 using bgr3 = whole_samples<u8, "BGR">;
-using r555 = bit_fields<u16, 8, {5, 5, 5}, "BGR">;
-using r565 = bit_fields<u16, 8, {5, 6, 5}, "BGR">;
+using r555 = bit_fields<u16, 8, bits<5, 5, 5>, "BGR">;
+using r565 = bit_fields<u16, 8, bits<5, 6, 5>, "BGR">;
 using b32f = whole_samples<float, "BGRA">;
 using y32f = whole_samples<float, "VUYA">;
 
-constexpr conversion_cell cells[] = {
+constexpr conversion_cell conversion_cell_table[] = {
     {yuv, 1, yuv, packing_t::cbcr8, second_plane<u8, "UV">},
     {yuv, 1, yuv, packing_t::crcb8, second_plane<u8, "VU">},
     {yuv, 2, yuv, packing_t::cbcr16, second_plane<u16, "UV">},
     {yuv, 1, yuv, packing_t::ayuv, samples<u8, "AYUV">},
     {yuv, 1, yuv, packing_t::vuya, samples<u8, "VUYA">},
-    {yuv, 2, yuv, packing_t::y410, fields<u16, uint32_t, 10, {10, 10, 10}, "UYVA">},
+    {yuv, 2, yuv, packing_t::y410, fields<u16, uint32_t, 10, bits<10, 10, 10>, "UYVA">},
     {yuv, 2, yuv, packing_t::y416, samples<u16, "UYVA">},
     {yuv, 1, yuv, packing_t::uyvy, samples<u8, "UYVY">},
     {yuv, 1, yuv, packing_t::yuyv, samples<u8, "YUYV">},
@@ -56,10 +58,10 @@ constexpr conversion_cell cells[] = {
     {yuv, 1, yuv, packing_t::vyuy, samples<u8, "VYUY">},
     {yuv, 2, yuv, packing_t::y210, samples<u16, "YUYV", 6>},
     {yuv, 2, yuv, packing_t::y216, samples<u16, "YUYV">},
-    {yuv, 2, yuv, packing_t::v210, fields<u16, uint32_t, 10, {10, 10, 10}, "UYVYUYVYUYVY">},
+    {yuv, 2, yuv, packing_t::v210, fields<u16, uint32_t, 10, bits<10, 10, 10>, "UYVYUYVYUYVY">},
     {yuv, 2, yuv, packing_t::v216, samples<u16, "UYVY">},
     {yuv, 1, yuv, packing_t::y41p, samples<u8, "UYVYUYVYYYYY">},
-    {yuv, 1, yuv, packing_t::cljr, fields<u8, uint32_t, 8, {5, 6, 6}, "VUYYYY">},
+    {yuv, 1, yuv, packing_t::cljr, fields<u8, uint32_t, 8, bits<5, 6, 6>, "VUYYYY">},
     {yuv, 1, yuv, packing_t::y32f, {packed_row<unit_yuv<one_sample>, y32f>}},
 
     {yuv, 1, rgb, packing_t::planar, components<rgb_from<u8>, u8>},
@@ -87,13 +89,11 @@ constexpr conversion_cell cells[] = {
 
 } // namespace
 
-constexpr std::span<const conversion_cell> conversion_cell_table = cells;
-
 const conversion_cell* find_conversion(colour_model from, int sample_size, const format_layout& to) {
-    const auto found = std::find_if(conversion_cell_table.begin(), conversion_cell_table.end(),
+    const auto found = std::find_if(std::begin(conversion_cell_table), std::end(conversion_cell_table),
                                     [&](const conversion_cell& cell) {
                                         return cell.from == from && cell.sample_size == sample_size &&
                                                cell.to == to.model && cell.packing == to.packing;
                                     });
-    return found == conversion_cell_table.end() ? nullptr : &*found;
+    return found == std::end(conversion_cell_table) ? nullptr : found;
 }

@@ -6,7 +6,6 @@
 #include "convert/sample_lane.hpp"
 
 #include <array>
-#include <span>
 
 // Takes the rows of the three components and writes `count` samples of the component that has most of them.
 using conversion_row = void (*)(uint8_t* out, row_inputs in, int count, const colour_matrix& matrix);
@@ -20,8 +19,6 @@ struct conversion_cell {
     // By plane of the destination. Null: the plane passes as it is.
     std::array<conversion_row, 3> rows;
 };
-
-extern const std::span<const conversion_cell> conversion_cell_table;
 
 // Null when there is no direct way.
 const conversion_cell* find_conversion(colour_model from, int sample_size, const format_layout& to);
