@@ -11,9 +11,9 @@ const uint8_t* raster_to_z(unsigned log2_side);
 
 enum class block_order { z_scan, raster };
 
-// The corners of a CTB's 8x8 grid in raster order, its right and bottom edge included, and for each the blocks
-// above left, above, left and below right of it. A block outside the CTB has the number that it has in the
-// neighbouring one. CTBs of 2^4 to 2^6 samples, blocks of 2^2 to the CTB's size.
+// The corners of a CTB's 8x8 grid in raster order, its right and bottom edge included, and for each the
+// blocks above left, above, left and below right of it. A block outside the CTB has the number that it has in
+// the neighbouring one. CTBs of 2^4 to 2^6 samples, blocks of 2^2 to the CTB's size.
 const uint8_t (*corner_blocks(unsigned ctb_log2, unsigned block_log2, block_order order))[4];
 
 } // namespace dec_hevc_core

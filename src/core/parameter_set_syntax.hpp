@@ -32,8 +32,8 @@ void parse_vui_parameters(vui_parameters_t& vui, unsigned sub_layers, bit_reader
 void parse_scaling_list_data(scaling_list_t& lists, bit_reader& reader);
 void set_default_scaling_lists(scaling_list_t& lists);
 
-// st_ref_pic_set(index) (7.3.7), which may be predicted from the sets before it. In a slice header, `index` is
-// the number of all sets of the SPS.
+// st_ref_pic_set(index) (7.3.7), which may be predicted from the sets before it. In a slice header, `index`
+// is the number of all sets of the SPS.
 void parse_st_ref_pic_set(st_ref_pic_set_t& set, std::span<const st_ref_pic_set_t> sps_sets, unsigned index,
                           bit_reader& reader);
 
