@@ -262,13 +262,13 @@ void CtuFilter<Luma, Chroma>::deblock(const ctu_surroundings& around, int column
         if (a.luma_sides == 0) continue;
         const bool horizontal = arm >= left_arm;
         const int dx = start[arm][0], dy = start[arm][1];
-        deblock_kernels.luma[horizontal][luma.depth - 8][a.luma_sides](reinterpret_cast<Luma*>(luma.origin) +
+        deblock_luma_kernels[horizontal][luma.depth - 8][a.luma_sides](reinterpret_cast<Luma*>(luma.origin) +
                                                                            (y + dy) * luma.stride + x + dx,
                                                                        luma.stride, a.tc, a.beta);
         if (!on_chroma_grid || a.chroma_sides == 0) continue;
         for (unsigned c = 0; c < 2; ++c) {
             const picture_plane& plane = picture_->planes[c + 1];
-            deblock_kernels.chroma[horizontal][plane.depth - 8][a.chroma_sides](
+            deblock_chroma_kernels[horizontal][plane.depth - 8][a.chroma_sides](
                 reinterpret_cast<Chroma*>(plane.origin) + (y / 2 + dy) * plane.stride + x / 2 + dx,
                 plane.stride, a.chroma_tc[c]);
         }

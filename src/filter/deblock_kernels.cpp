@@ -1,9 +1,10 @@
 #include "filter/deblock_kernels.hpp"
 
+#include "filter/kernel_sets.hpp"
+#include "platform/processor.hpp"
+
 #include <algorithm>
 #include <cstdlib>
-#include <type_traits>
-#include <utility>
 
 namespace hevc::decoder::Filter {
 
@@ -91,8 +92,8 @@ void deblock_chroma(Sample* q0, ptrdiff_t stride, int tc, int depth, unsigned si
 }
 
 // A table entry only adds its constants to the shared body.
-template <bool Horizontal, int Depth, unsigned Sides> struct entry {
-    using sample = std::conditional_t<Depth == 8, uint8_t, uint16_t>;
+template <bool Horizontal, unsigned Depth, unsigned Sides> struct entry {
+    using sample = dec_hevc_core::sample_of<Depth>;
 
     static void luma(void* q0, ptrdiff_t stride, int tc, int beta) {
         deblock_luma<sample, Horizontal>(static_cast<sample*>(q0), stride, tc, beta, Depth, Sides);
@@ -102,26 +103,26 @@ template <bool Horizontal, int Depth, unsigned Sides> struct entry {
     }
 };
 
-template <bool Horizontal, int... Row>
-constexpr void fill(deblock_kernel_tables& t, std::integer_sequence<int, Row...>) {
-    ((t.luma[Horizontal][Row] = {nullptr, entry<Horizontal, 8 + Row, 1>::luma,
-                                 entry<Horizontal, 8 + Row, 2>::luma, entry<Horizontal, 8 + Row, 3>::luma}),
-     ...);
-    ((t.chroma[Horizontal][Row] = {nullptr, entry<Horizontal, 8 + Row, 1>::chroma,
-                                   entry<Horizontal, 8 + Row, 2>::chroma,
-                                   entry<Horizontal, 8 + Row, 3>::chroma}),
-     ...);
-}
-
-constexpr deblock_kernel_tables portable_kernels() {
-    deblock_kernel_tables t{};
-    fill<false>(t, std::make_integer_sequence<int, 7>{});
-    fill<true>(t, std::make_integer_sequence<int, 7>{});
-    return t;
-}
-
 } // namespace
 
-constinit deblock_kernel_tables deblock_kernels = portable_kernels();
+constinit deblock_luma_table deblock_luma_kernels = dec_hevc_core::make_table<deblock_luma_table>(
+    [](auto horizontal, auto row, auto sides) -> deblock_luma_kernel {
+        return sides == 0 ? nullptr : entry<horizontal == 1, 8 + row, sides>::luma;
+    });
+
+constinit deblock_chroma_table deblock_chroma_kernels = dec_hevc_core::make_table<deblock_chroma_table>(
+    [](auto horizontal, auto row, auto sides) -> deblock_chroma_kernel {
+        return sides == 0 ? nullptr : entry<horizontal == 1, 8 + row, sides>::chroma;
+    });
+
+void deblock_tables_init() {
+    [[maybe_unused]] static const bool once = [] {
+        if (cpu_feature_enabled(cpu_sse2))
+            dec_hevc_core::overlay(deblock_luma_kernels, deblock_luma_kernels_sse2);
+        if (cpu_feature_enabled(cpu_ssse3))
+            dec_hevc_core::overlay(deblock_luma_kernels, deblock_luma_kernels_ssse3);
+        return true;
+    }();
+}
 
 } // namespace hevc::decoder::Filter

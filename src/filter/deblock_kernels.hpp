@@ -1,8 +1,6 @@
 #pragma once
 
-#include <array>
-#include <cstddef>
-#include <cstdint>
+#include "dsp/kernel_table.hpp"
 
 // Deblocking of one edge segment: four lines that cross an edge of the 8x8 grid (H.265 8.7.2.5).
 // `sample` is q0 of the segment's first line; its type is uint8_t at 8 bits and uint16_t above. Strides count
@@ -17,10 +15,14 @@ using deblock_chroma_kernel = void (*)(void* sample, ptrdiff_t stride, int tc);
 enum deblock_side_mask : uint8_t { p_side = 1, q_side = 2 };
 
 // [direction of the edge: 0 vertical, 1 horizontal][bit depth - 8][deblock_side_mask]
-struct deblock_kernel_tables {
-    std::array<std::array<std::array<deblock_luma_kernel, 4>, 7>, 2> luma;
-    std::array<std::array<std::array<deblock_chroma_kernel, 4>, 7>, 2> chroma;
-};
-extern deblock_kernel_tables deblock_kernels;
+using deblock_luma_table = dec_hevc_core::kernel_table<deblock_luma_kernel, 2, dec_hevc_core::depth_rows, 4>;
+using deblock_chroma_table =
+    dec_hevc_core::kernel_table<deblock_chroma_kernel, 2, dec_hevc_core::depth_rows, 4>;
+extern deblock_luma_table deblock_luma_kernels;
+extern deblock_chroma_table deblock_chroma_kernels;
+
+// Puts the fastest kernels that the processor runs into the tables, once in a process; until then they hold
+// the portable ones. To be called before the first picture is decoded.
+void deblock_tables_init();
 
 } // namespace hevc::decoder::Filter

@@ -2,6 +2,7 @@
 // and apply SAO to the whole picture.
 
 #include "filter/ctu_filter.hpp"
+#include "filter/deblock_kernels.hpp"
 
 #include <gtest/gtest.h>
 
@@ -490,6 +491,10 @@ void filter_in_random_legal_order(random_picture& p) {
 
 TEST(CtuFilter, EqualsFilteringWholePicturesOneAfterTheOther) {
     for (unsigned seed = 0; seed < 2000; ++seed) {
+        if (seed == 1000) { // portable kernels until here, and the processor's own from here on
+            deblock_tables_init();
+            sao_tables_init();
+        }
         random_picture p(seed);
         std::vector<packed_plane> planes;
         planes.reserve(3);

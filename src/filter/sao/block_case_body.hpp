@@ -127,8 +127,7 @@ private:
 
     static sao_kernel<Sample> kernel(const context& b, bool fused) {
         const size_t row = sizeof(Sample) == 1 ? 0 : b.depth - 8;
-        return sao_kernels<Sample>()[b.params->type - 1][row]
-                                    [(fused ? sao_fused : sao_plain) + (b.width == 8 ? 2 : 0)];
+        return sao_kernels<Sample>()[b.params->type - 1][row][fused ? sao_fused : sao_plain];
     }
 
     // The same where single neighbours may not be read: another thread may be writing there.
@@ -138,8 +137,7 @@ private:
         if (b.params->type == 1) {
             kernel(b, false)(b.area, *b.params, w, h);
         } else {
-            const int depth_row = sizeof(Sample) == 1 ? 0 : b.depth - 8;
-            sao_kernels<Sample>()[1][depth_row][sao_plain](b.area.at(1, 1), *b.params, w - 2, h - 2);
+            kernel(b, false)(b.area.at(1, 1), *b.params, w - 2, h - 2);
             for (int c = 0; c < w; ++c) {
                 delta(b, c, 0) = edge_delta(b, c, 0);
                 delta(b, c, h - 1) = edge_delta(b, c, h - 1);

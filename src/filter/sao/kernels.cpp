@@ -1,7 +1,9 @@
 #include "filter/sao/kernels.hpp"
 
+#include "filter/kernel_sets.hpp"
+#include "platform/processor.hpp"
+
 #include <algorithm>
-#include <utility>
 
 namespace hevc::decoder::Filter {
 
@@ -41,24 +43,32 @@ void edge_rows(const sao_area<Sample>& a, const sao_params& params, int width, i
         }
 }
 
-template <class Sample, int Depth>
-constexpr std::array<std::array<sao_kernel<Sample>, 4>, 2> kernels_of_depth() {
-    constexpr auto band = band_rows<Sample, Depth, false>, fused_band = band_rows<Sample, Depth, true>;
-    constexpr auto edge = edge_rows<Sample, Depth, false>, fused_edge = edge_rows<Sample, Depth, true>;
-    return {{{band, fused_band, band, fused_band}, {edge, fused_edge, edge, fused_edge}}};
-}
-
-template <int... Row> constexpr sao_kernel_table<uint16_t> portable_16(std::integer_sequence<int, Row...>) {
-    sao_kernel_table<uint16_t> t{};
-    for (size_t type = 0; type < 2; ++type)
-        ((t[type][Row + 1] = kernels_of_depth<uint16_t, Row + 9>()[type]), ...);
-    return t;
+template <class Sample> constexpr sao_kernel_table<Sample> portable_kernels() {
+    return dec_hevc_core::make_table<sao_kernel_table<Sample>>(
+        [](auto type, auto row, auto kind) -> sao_kernel<Sample> {
+            constexpr int depth = 8 + row;
+            if constexpr (sizeof(Sample) == 2 && depth == 8)
+                return nullptr;
+            else if constexpr (type == 0)
+                return band_rows<Sample, depth, kind == sao_fused>;
+            else
+                return edge_rows<Sample, depth, kind == sao_fused>;
+        });
 }
 
 } // namespace
 
-constinit sao_kernel_table<uint8_t> sao_kernels_8{
-    {{kernels_of_depth<uint8_t, 8>()[0]}, {kernels_of_depth<uint8_t, 8>()[1]}}};
-constinit sao_kernel_table<uint16_t> sao_kernels_16 = portable_16(std::make_integer_sequence<int, 6>{});
+constinit sao_kernel_table<uint8_t> sao_kernels_8 = portable_kernels<uint8_t>();
+constinit sao_kernel_table<uint16_t> sao_kernels_16 = portable_kernels<uint16_t>();
+
+void sao_tables_init() {
+    [[maybe_unused]] static const bool once = [] {
+        if (cpu_feature_enabled(cpu_ssse3)) {
+            dec_hevc_core::overlay(sao_kernels_8, sao_kernels_ssse3.samples_8);
+            dec_hevc_core::overlay(sao_kernels_16, sao_kernels_ssse3.samples_16);
+        }
+        return true;
+    }();
+}
 
 } // namespace hevc::decoder::Filter

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/ctu_records.hpp"
+#include "dsp/kernel_table.hpp"
 
 #include <array>
 #include <cstddef>
@@ -32,20 +33,25 @@ template <class Sample> struct sao_area {
     }
 };
 
-// Writes the deltas of width x height samples. The `fused` kinds also add, before a sample's delta is
-// written, the delta that waits one row up and one column left: row and column -1 of both buffers take part.
+// Writes the deltas of width x height samples; the width is even. The `fused` kinds also add, before a
+// sample's delta is written, the delta that waits one row up and one column left: row and column -1 of both
+// buffers take part.
 template <class Sample>
 using sao_kernel = void (*)(const sao_area<Sample>& area, const sao_params& params, int width, int height);
 
-enum sao_kernel_kind : uint8_t { sao_plain, sao_fused, sao_plain_8_wide, sao_fused_8_wide };
+enum sao_kernel_kind : uint8_t { sao_plain, sao_fused, sao_kernel_kinds };
 
 // [SaoTypeIdx - 1][bit depth - 8][sao_kernel_kind]; 8-bit samples have one depth.
 template <class Sample>
 using sao_kernel_table =
-    std::array<std::array<std::array<sao_kernel<Sample>, 4>, sizeof(Sample) == 1 ? 1 : 7>, 2>;
+    dec_hevc_core::kernel_table<sao_kernel<Sample>, 2, sizeof(Sample) == 1 ? 1 : 7, sao_kernel_kinds>;
 
 extern sao_kernel_table<uint8_t> sao_kernels_8;
 extern sao_kernel_table<uint16_t> sao_kernels_16; // depth 8 has no entries
+
+// Puts the fastest kernels that the processor runs into the tables, once in a process; until then they hold
+// the portable ones. To be called before the first picture is decoded.
+void sao_tables_init();
 
 template <class Sample> sao_kernel_table<Sample>& sao_kernels() {
     if constexpr (sizeof(Sample) == 1)

@@ -1,0 +1,114 @@
+#include "filter/kernel_sets.hpp"
+#include "platform/processor.hpp"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <random>
+#include <vector>
+
+// Every filter kernel that an instruction set brings, against the portable one of its slot: the same samples
+// and deltas in all that they can reach.
+namespace hevc::decoder::Filter {
+namespace {
+
+std::mt19937 random_bits(5);
+int pick(int from, int to) { return from + static_cast<int>(random_bits() % unsigned(to - from + 1)); }
+
+constexpr ptrdiff_t stride = 48;
+
+// Samples around some level: nearly flat, busy, or only the ends of the range.
+template <class Sample> std::vector<Sample> random_samples(int depth) {
+    const int max = (1 << depth) - 1, level = pick(0, max), noise = 1 << pick(0, depth);
+    const bool extreme = pick(0, 7) == 0;
+    std::vector<Sample> samples(stride * stride);
+    for (Sample& s : samples)
+        s = static_cast<Sample>(extreme ? pick(0, 1) * max
+                                        : std::clamp(level + pick(-noise, noise) / 2, 0, max));
+    return samples;
+}
+
+template <class Sample>
+void compare_deblocking(deblock_luma_kernel portable, deblock_luma_kernel faster, int depth) {
+    int changed = 0;
+    for (int n = 0; n < 2000; ++n) {
+        auto want = random_samples<Sample>(depth);
+        const auto before = want;
+        auto got = want;
+        const int tc = pick(0, 24), beta = pick(0, 64);
+        portable(want.data() + 8 * stride + 8, stride, tc, beta);
+        faster(got.data() + 8 * stride + 8, stride, tc, beta);
+        ASSERT_EQ(got, want) << "tc " << tc << ", beta " << beta;
+        changed += want != before;
+    }
+    EXPECT_GT(changed, 200);
+}
+
+void check_deblocking(const deblock_luma_table& set) {
+    for (int horizontal = 0; horizontal < 2; ++horizontal)
+        for (int depth = 8; depth <= 14; ++depth)
+            for (unsigned sides = 0; sides < 4; ++sides) {
+                const auto faster = set[horizontal][depth - 8][sides];
+                if (!faster) continue;
+                SCOPED_TRACE(testing::Message() << (horizontal ? "horizontal" : "vertical") << " edge, "
+                                                << depth << " bits, sides " << sides);
+                const auto portable = deblock_luma_kernels[horizontal][depth - 8][sides];
+                depth == 8 ? compare_deblocking<uint8_t>(portable, faster, depth)
+                           : compare_deblocking<uint16_t>(portable, faster, depth);
+            }
+}
+
+template <class Sample>
+void compare_sao(sao_kernel<Sample> portable, sao_kernel<Sample> faster, int type, int depth) {
+    for (int n = 0; n < 2000; ++n) {
+        auto want = random_samples<Sample>(depth);
+        auto got = want;
+        const int largest = (1 << (std::min(depth, 10) - 5)) - 1, scale = depth - std::min(depth, 10);
+        std::vector<sao_delta<Sample>> want_deltas(stride * stride);
+        for (auto& d : want_deltas)
+            d = static_cast<sao_delta<Sample>>(pick(-largest, largest) * (1 << scale));
+        auto got_deltas = want_deltas;
+
+        sao_params params{static_cast<uint8_t>(type + 1),
+                          static_cast<uint8_t>(pick(0, 31)),
+                          static_cast<uint8_t>(pick(0, 3)),
+                          {}};
+        for (int k = 1; k < 5; ++k)
+            params.offset[k] = static_cast<int16_t>(pick(-largest, largest) * (1 << scale));
+        const int width = 2 * pick(1, 20), height = pick(1, 40);
+        const ptrdiff_t first = 2 * stride + 2;
+        portable({want.data() + first, stride, want_deltas.data() + first, stride}, params, width, height);
+        faster({got.data() + first, stride, got_deltas.data() + first, stride}, params, width, height);
+        ASSERT_EQ(got_deltas, want_deltas) << width << " x " << height;
+        ASSERT_EQ(got, want) << width << " x " << height;
+    }
+}
+
+template <class Sample>
+void check_sao(const sao_kernel_table<Sample>& portable, const sao_kernel_table<Sample>& set) {
+    for (size_t type = 0; type < 2; ++type)
+        for (size_t row = 0; row < set[type].size(); ++row)
+            for (size_t kind = 0; kind < sao_kernel_kinds; ++kind) {
+                if (!set[type][row][kind]) continue;
+                SCOPED_TRACE(testing::Message() << (type ? "edge" : "band") << " offset, " << 8 + row
+                                                << " bits, " << (kind == sao_fused ? "fused" : "plain"));
+                compare_sao(portable[type][row][kind], set[type][row][kind], static_cast<int>(type),
+                            static_cast<int>(8 + row));
+            }
+}
+
+TEST(FilterSimd, Sse2DeblocksLikePortableKernels) { check_deblocking(deblock_luma_kernels_sse2); }
+
+TEST(FilterSimd, Ssse3DeblocksLikePortableKernels) {
+    if (!cpu_feature_enabled(cpu_ssse3)) GTEST_SKIP() << "no SSSE3";
+    check_deblocking(deblock_luma_kernels_ssse3);
+}
+
+TEST(FilterSimd, Ssse3FindsOffsetsLikePortableKernels) {
+    if (!cpu_feature_enabled(cpu_ssse3)) GTEST_SKIP() << "no SSSE3";
+    check_sao<uint8_t>(sao_kernels_8, sao_kernels_ssse3.samples_8);
+    check_sao<uint16_t>(sao_kernels_16, sao_kernels_ssse3.samples_16);
+}
+
+} // namespace
+} // namespace hevc::decoder::Filter
