@@ -86,7 +86,7 @@ protected:
 
 private:
     static number product(number difference, const chroma_factor& factor) {
-        return Lane::template high_product<Sample>(difference << factor.shift, factor.multiplier);
+        return Lane::template high_product<Sample>(difference, factor.multiplier, factor.shift);
     }
     static number sum(const colour_sum& form, number products) {
         return (products + form.rounding) >> form.shift;
@@ -191,12 +191,14 @@ private:
             bit += bits;
         }
     }
-    static constexpr size_t word_count = position(Order.size - 1) / word_bits + 1;
+    template <size_t Field> static constexpr int word_of = position(Field) / word_bits;
+    template <size_t Field> static constexpr int bit_of = position(Field) % word_bits;
+    static constexpr size_t word_count = word_of<Order.size - 1> + 1;
 
     template <class Source, size_t... I>
     static void put(uint8_t* out, const Source& source, int group, std::index_sequence<I...>) {
         std::array<typename Source::lane::number, word_count> words{};
-        ((words[position(I) / word_bits] |= field<I>(source, group) << position(I) % word_bits), ...);
+        ((words[word_of<I>] |= field<I>(source, group) << bit_of<I>), ...);
         [&]<size_t... W>(std::index_sequence<W...>) { Source::lane::template store<Word>(out, words[W]...); }
         (std::make_index_sequence<word_count>());
     }
@@ -204,7 +206,7 @@ private:
     static typename Source::lane::number field(const Source& source, int group) {
         constexpr int component = Order.component_of(Order.letter[I]);
         if constexpr (component < 0) {
-            return (1 << (word_bits - position(I) % word_bits)) - 1;
+            return (1 << (word_bits - bit_of<I>)) - 1;
         } else {
             constexpr int step = Order.count(component);
             return source.template get<component, step>(group * step + Order.count(component, I)) >>

@@ -48,23 +48,28 @@ coefficients to_fixed_point(const real_taps& taps, int shift) {
     return fixed;
 }
 
-template <class Lane> struct weighted_sum {
+template <class Lane, class Sample> struct weighted_sum {
     using number = typename Lane::number;
+    // 16 bits hold every sum of 8-bit samples, as their taps have 7 bits; compilers then multiply twice as
+    // many.
+    using sum_t = std::conditional_t<sizeof(Sample) == 1, int16_t, int32_t>;
     const int shift, black, white;
 
     explicit weighted_sum(const resampling_filter& filter)
         : shift(filter.shift), black(filter.levels.black), white(filter.levels.white) {}
 
     number operator()(number a, number b, number c, number d, const coefficients& taps) const {
-        const number sum = a * taps[0] + b * taps[1] + c * taps[2] + d * taps[3];
-        return Lane::template clip<number>((sum + (1 << (shift - 1))) >> shift, black, white);
+        const sum_t ab = static_cast<sum_t>(a * taps[0] + b * taps[1]);
+        const sum_t cd = static_cast<sum_t>(c * taps[2] + d * taps[3]);
+        const sum_t sum = static_cast<sum_t>(ab + cd + (1 << (shift - 1)));
+        return Lane::template clip<number>(sum >> shift, black, white);
     }
 };
 
 template <class Lane, class Sample>
 void filter_rows(uint8_t* out, const std::array<const uint8_t*, tap_count>& in, int count,
                  const coefficients& given_taps, const resampling_filter& filter) {
-    const weighted_sum<Lane> sum(filter);
+    const weighted_sum<Lane, Sample> sum(filter);
     const coefficients taps = given_taps;
     const auto row = [&](int tap) { return reinterpret_cast<const Sample*>(in[tap]); };
     const Sample *const a = row(0), *const b = row(1), *const c = row(2), *const d = row(3);
@@ -77,7 +82,7 @@ void filter_rows(uint8_t* out, const std::array<const uint8_t*, tap_count>& in, 
 // Whole periods of a ratio that is known beforehand.
 template <class Lane, class Sample, int In, int Out>
 void filter_periods(uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
-    const weighted_sum<Lane> sum(filter);
+    const weighted_sum<Lane, Sample> sum(filter);
     std::array<coefficients, Out> taps;
     for (int phase = 0; phase < Out; ++phase) taps[phase] = filter.phases[phase].taps;
     const Sample* samples = reinterpret_cast<const Sample*>(in);
@@ -97,7 +102,7 @@ void filter_periods(uint8_t* out, const uint8_t* in, int count, const resampling
 
 template <class Sample>
 void filter_columns(uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
-    const weighted_sum<one_sample> sum(filter);
+    const weighted_sum<one_sample, Sample> sum(filter);
     const Sample* period = reinterpret_cast<const Sample*>(in);
     int phase = 0;
     for (int x = 0; x < count; ++x) {
