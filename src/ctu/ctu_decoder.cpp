@@ -1,0 +1,236 @@
+#include "ctu/ctu_decoder.hpp"
+
+#include "core/picture.hpp"
+#include "dsp/inter/inter_predict.hpp"
+#include "dsp/residual/residual_reconstruct.hpp"
+#include "dsp/residual/residual_tables.hpp"
+#include "hevcin_records.h"
+#include "platform/bitstream_error.hpp"
+
+#include <algorithm>
+
+namespace dec_hevc_core {
+namespace {
+
+// QpC by qPi (Table 8-10).
+int chroma_qp(int qpi) {
+    static constexpr uint8_t bend[14] = {29, 30, 31, 32, 33, 33, 34, 34, 35, 35, 36, 36, 37, 37};
+    return qpi < 30 ? qpi : qpi < 44 ? bend[qpi - 30] : qpi - 6;
+}
+
+unsigned available_neighbours(const ctu_context& ctu) {
+    const auto& tree = *ctu.tree;
+    unsigned flags = 0;
+    auto same_region = [&](const neighbour_ctu_view& view) {
+        return view.slice == ctu.slice && view.tile == ctu.tile;
+    };
+    if (same_region(ctu.left)) flags |= left_ctu;
+    if (same_region(ctu.above_left)) flags |= above_left_ctu;
+    if (same_region(ctu.above)) flags |= above_ctu;
+    if (ctu.row > 0 && ctu.column + 1 < ctu.sps->PicWidthInCtbsY) {
+        const uint32_t above_right = ctu.address - ctu.sps->PicWidthInCtbsY + 1;
+        if (tree.segments.by_slice.region_of[above_right] == ctu.slice &&
+            tree.tiles->regions.region_of[above_right] == ctu.tile)
+            flags |= above_right_ctu;
+    }
+    return flags;
+}
+
+// Another picture in flight may still be working on the part that a block refers to.
+void wait_for_samples(const ctu_context& ctu, picture_c& reference, int x, int y, int width, int height) {
+    // What the interpolation filter reads around the block, and how far the in-loop filters lag behind.
+    constexpr int before = 8, after = 24;
+    const sps_t& sps = *ctu.sps;
+    auto ctb = [&](int position, int count) {
+        return std::clamp(position >> sps.CtbLog2SizeY, 0, count - 1);
+    };
+    const int last_column = ctb(x + width + after, sps.PicWidthInCtbsY);
+    const int last_row = ctb(y + height + after, sps.PicHeightInCtbsY);
+    int first_column = last_column, first_row = last_row;
+    // A single slice and tile is complete above and left of any CTU that is.
+    if (ctu.tree->segments.by_slice.count() > 1 || ctu.tree->tiles->count() > 1) {
+        first_column = ctb(x - before, sps.PicWidthInCtbsY);
+        first_row = ctb(y - before, sps.PicHeightInCtbsY);
+    }
+    for (int row = first_row; row <= last_row; row++)
+        for (int column = first_column; column <= last_column; column++) {
+            const uint32_t address = uint32_t(row) * sps.PicWidthInCtbsY + uint32_t(column);
+            if (reference.ctu(address).load(std::memory_order_acquire) != ctu_state::complete)
+                reference.wait_for_region(address);
+        }
+}
+
+} // namespace
+
+BaseCtuDecoder::BaseCtuDecoder(const allocator_pair& memory, entropy_c& entropy) : levels_(memory, 1) {
+    entropy.levels = new (levels_.data()) coeff_buffers;
+}
+
+void BaseCtuDecoder::reconstruct_ctu(const ctu_context& ctu) {
+    const sps_t& sps = *ctu.sps;
+    ctu_ = &ctu;
+    segment_ = &ctu.tree->segments[ctu.segment];
+    planes_ = ctu.tree->picture.planes.data();
+    neighbours_ = available_neighbours(ctu);
+    only_intra_ = ctu.pps->constrained_intra_pred_flag && segment_->header.slice_type != 2;
+
+    for (unsigned unit = 0; unit < sps.min_cbs_in_ctb;) {
+        const unsigned place = sps.cb_z_to_raster[unit];
+        const int x = ctu.luma_x + int(place % sps.min_cbs_per_ctb_side << sps.MinCbLog2SizeY);
+        const int y = ctu.luma_y + int(place / sps.min_cbs_per_ctb_side << sps.MinCbLog2SizeY);
+        if (x >= sps.pic_width_in_luma_samples || y >= sps.pic_height_in_luma_samples) {
+            unit++;
+            continue;
+        }
+        const cu_record& cu = ctu.data.units[unit];
+        reconstruct_coding_unit(
+            cu, {x, y, unsigned(sps.CtbLog2SizeY - cu.depth), unit << sps.log2_min_tbs_in_min_cb});
+        unit += sps.min_cbs_in_ctb >> 2 * cu.depth;
+    }
+}
+
+void BaseCtuDecoder::reconstruct_coding_unit(const cu_record& cu, const block& unit) const {
+    if (cu.is(cu_record::pcm)) return copy_pcm(unit);
+    if (!cu.is(cu_record::intra)) predict_inter(cu, unit);
+    if (cu.is(cu_record::skipped)) return;
+
+    const sps_t& sps = *ctu_->sps;
+    const unsigned count = sps.min_tbs_in_ctb >> 2 * cu.depth;
+    for (unsigned i = 0; i < count;) {
+        const unsigned index = unit.index + i, place = sps.tb_z_to_raster[index];
+        const block_info& info = ctu_->data.blocks[index];
+        const block luma{ctu_->luma_x + int(place % sps.min_tbs_per_ctb_side << sps.MinTbLog2SizeY),
+                         ctu_->luma_y + int(place / sps.min_tbs_per_ctb_side << sps.MinTbLog2SizeY),
+                         unsigned(sps.CtbLog2SizeY - info.depth), index};
+
+        // Modes stand for quarters of the coding unit; with a single prediction block they are all the same.
+        if (cu.is(cu_record::intra)) predict_intra_luma(luma, cu.luma_mode[4 * i / count]);
+        add_residual(cu, luma, 0, info);
+
+        // Four 4x4 luma blocks share one of chroma, whose data lies with the first.
+        if (luma.log2_size > 2 || index % 4 == 0) {
+            block chroma = luma;
+            chroma.log2_size = std::max(luma.log2_size, 3u);
+            if (cu.is(cu_record::intra)) predict_intra_chroma(chroma, cu.chroma_mode);
+            add_residual(cu, chroma, 1, info);
+            add_residual(cu, chroma, 2, info);
+        }
+        i += sps.min_tbs_in_ctb >> 2 * info.depth;
+    }
+}
+
+std::byte* BaseCtuDecoder::samples(unsigned component, int x, int y) const {
+    const picture_plane& plane = planes_[component];
+    const int shift = component != 0;
+    return plane.origin + ((y >> shift) * plane.stride + (x >> shift)) * ptrdiff_t(plane.sample_size());
+}
+
+const int16_t* BaseCtuDecoder::levels(unsigned component, const block& unit) const {
+    const unsigned luma = coeff_buffers::luma_position(unit.index, ctu_->sps->log2_samples_in_min_tb);
+    return levels_[0].level[component].data() + (component ? luma / 4 : luma);
+}
+
+intra_availability BaseCtuDecoder::available_around(const block& unit, unsigned chroma_shift) const {
+    const intra_block place{unit.x, unit.y, unit.log2_size, chroma_shift};
+    intra_availability available = find_available(*ctu_, neighbours_, place);
+    if (only_intra_) drop_inter_samples(*ctu_, place, available);
+    return available;
+}
+
+void BaseCtuDecoder::add_residual(const cu_record& cu, const block& unit, unsigned component,
+                                  const block_info& info) const {
+    if (!(info.coded >> component & 1)) return;
+    const picture_plane& plane = planes_[component];
+    const unsigned log2_size = unit.log2_size - (component != 0);
+    const int16_t* levels = this->levels(component, unit);
+    std::byte* dst = samples(component, unit.x, unit.y);
+    if (cu.is(cu_record::transquant_bypass))
+        return bypass_add_table[plane.depth - 8][log2_size - 2](levels, dst, uint16_t(plane.stride));
+
+    // 8.6.1
+    const pps_t& pps = *ctu_->pps;
+    const int depth_offset = 6 * (plane.depth - 8);
+    int qp = info.qp;
+    if (component) {
+        const slice_header_t& header = segment_->header;
+        qp += component == 1 ? pps.pps_cb_qp_offset + header.slice_cb_qp_offset
+                             : pps.pps_cr_qp_offset + header.slice_cr_qp_offset;
+        qp = chroma_qp(std::clamp(qp, -depth_offset, 57));
+    }
+    qp += depth_offset;
+
+    const dequant_params params{level_scale_table[qp % 6], uint8_t(qp / 6),
+                                uint8_t(plane.depth + log2_size - 5)};
+    const scaling_list_view lists{pps.scaling_factors, pps.scaling_dc, pps.scaling_list_enabled_flag};
+    const auto reconstruct = info.dc_only >> component & 1 ? residual_reconstruct_dc : residual_reconstruct;
+    reconstruct(levels, dst, lists, params, uint8_t(log2_size), uint16_t(plane.stride), uint8_t(component),
+                cu.is(cu_record::intra), info.coded >> (4 + component) & 1, uint8_t(plane.depth));
+}
+
+// The boundaries between prediction blocks cut the coding unit into one, two or four of them.
+void BaseCtuDecoder::predict_inter(const cu_record& cu, const block& unit) const {
+    const int size = 1 << unit.log2_size;
+    for (int y = 0, bottom = cu.split_y ? cu.split_y : size; y < size; y = bottom, bottom = size)
+        for (int x = 0, right = cu.split_x ? cu.split_x : size; x < size; x = right, right = size)
+            predict_inter_block(unit.x + x, unit.y + y, right - x, bottom - y);
+}
+
+void BaseCtuDecoder::predict_inter_block(int x, int y, int width, int height) const {
+    const sps_t& sps = *ctu_->sps;
+    const mv_field& motion = ctu_->data.motion[motion_index(sps, x - ctu_->luma_x, y - ctu_->luma_y)];
+
+    const slice_header_t& header = segment_->header;
+    const bool weighted =
+        header.slice_type == 1 ? ctu_->pps->weighted_pred_flag : ctu_->pps->weighted_bipred_flag;
+    struct {
+        picture_c* picture;
+        int16_t mv_x, mv_y;
+        const pred_weight_t* weights; // of the three components
+    } from[2];
+    unsigned count = 0;
+    for (unsigned list = 0; list < 2; list++) {
+        const int index = motion.ref_idx[list];
+        if (index < 0) continue;
+        const auto& references = segment_->references[list];
+        if (index >= references.count) throw_bitstream_error();
+        picture_c* picture = references.picture[index];
+        if (!picture) return; // missing: the block stays as it is
+
+        // Further out there is nothing but the repeated edge, and the margin ends.
+        const int reach = sps.CtbSizeY + 7;
+        const int mv_x =
+            std::clamp<int>(motion.x[list], -4 * (x + reach), 4 * (sps.pic_width_in_luma_samples - x + 7));
+        const int mv_y =
+            std::clamp<int>(motion.y[list], -4 * (y + reach), 4 * (sps.pic_height_in_luma_samples - y + 7));
+        wait_for_samples(*ctu_, *picture, x + (mv_x >> 2), y + (mv_y >> 2), width, height);
+        from[count++] = {picture, int16_t(mv_x), int16_t(mv_y), header.weights.entry[list][index]};
+    }
+    if (!count) return;
+
+    for (unsigned component = 0; component < 3; component++) {
+        const picture_plane& plane = planes_[component];
+        const int shift = component != 0;
+        weight_params weights[2];
+        inter_reference lists[2];
+        for (unsigned i = 0; i < count; i++) {
+            const pred_weight_t& weight = from[i].weights[component];
+            weights[i] = {weight.offset, weight.shift, weight.rounding, weight.weight};
+            lists[i] = {from[i].picture->planes[component].origin, from[i].mv_x, from[i].mv_y,
+                        weighted ? &weights[i] : nullptr};
+        }
+        const inter_block block{samples(component, x, y), uint16_t(plane.stride), x >> shift, y >> shift,
+                                width >> shift,           height >> shift,        plane.depth};
+        (component ? inter_predict_chroma : inter_predict_luma)(block, {lists, count});
+    }
+}
+
+std::unique_ptr<BaseCtuDecoder> make_ctu_decoder(const allocator_pair& memory, const sps_t& sps,
+                                                 entropy_c& entropy) {
+    const bool deep_luma = sps.BitDepthY > 8, deep_chroma = sps.BitDepthC > 8;
+    if (deep_luma && deep_chroma) return std::make_unique<CtuDecoder<uint16_t, uint16_t>>(memory, entropy);
+    if (deep_luma) return std::make_unique<CtuDecoder<uint16_t, uint8_t>>(memory, entropy);
+    if (deep_chroma) return std::make_unique<CtuDecoder<uint8_t, uint16_t>>(memory, entropy);
+    return std::make_unique<CtuDecoder<uint8_t, uint8_t>>(memory, entropy);
+}
+
+} // namespace dec_hevc_core

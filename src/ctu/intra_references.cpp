@@ -1,0 +1,63 @@
+#include "ctu/intra_references.hpp"
+
+#include "core/coding_tree.hpp"
+#include "hevcin_records.h"
+
+#include <bit>
+
+namespace dec_hevc_core {
+
+// Inside a CTB, (6.4.1) compares places in z-scan order. For two blocks of one size that touch at a corner,
+// the row and the column differ in their lowest bits up to the last carry, and the longer carry decides.
+intra_availability find_available(const ctu_context& ctu, unsigned neighbour_flags,
+                                  const intra_block& block) {
+    const int size = 1 << block.log2_size, unit = intra_availability::unit << block.shift;
+    const int column = (block.x - ctu.luma_x) >> block.log2_size;
+    const int row = (block.y - ctu.luma_y) >> block.log2_size;
+    const bool ends_ctb = (column + 1) << block.log2_size == ctu.sps->CtbSizeY;
+    auto has = [&](neighbour_flag ctb) { return (neighbour_flags & ctb) != 0; };
+
+    const bool above = row ? true : has(above_ctu), left = column ? true : has(left_ctu);
+    bool above_right, below_left;
+    if (row)
+        above_right = std::countr_zero(unsigned(row)) >= std::countr_zero(unsigned(column + 1));
+    else
+        above_right = ends_ctb ? has(above_right_ctu) : above;
+    if (column)
+        below_left = std::countr_zero(unsigned(column)) > std::countr_zero(unsigned(row + 1));
+    else
+        below_left = left && (row + 1) << block.log2_size < ctu.sps->CtbSizeY;
+
+    // Only the second halves can reach past the picture.
+    const int units = size / unit;
+    auto run = [&](bool first, bool second, int rest) {
+        const uint32_t half = (1u << units) - 1;
+        const uint32_t inside = (1u << std::clamp(rest / unit, 0, units)) - 1;
+        return (first ? half : 0) | (second ? inside << units : 0);
+    };
+    intra_availability available;
+    available.top = run(above, above_right, ctu.tile_right - block.x - size);
+    available.left = run(left, below_left, ctu.tile_bottom - block.y - size);
+    available.corner = row ? left : column ? above : has(above_left_ctu);
+    return available;
+}
+
+void drop_inter_samples(const ctu_context& ctu, const intra_block& block, intra_availability& available) {
+    const sps_t& sps = *ctu.sps;
+    auto intra = [&](int x, int y) {
+        const uint32_t address = (y >> sps.CtbLog2SizeY) * sps.PicWidthInCtbsY + (x >> sps.CtbLog2SizeY);
+        const int inside = sps.CtbSizeY - 1;
+        const int column = (x & inside) >> sps.MinCbLog2SizeY, row = (y & inside) >> sps.MinCbLog2SizeY;
+        const unsigned unit = sps.cb_raster_to_z[row * sps.min_cbs_per_ctb_side + column];
+        return ctu.tree->record(address).units[unit].is(cu_record::intra);
+    };
+    const int unit = intra_availability::unit << block.shift;
+    for (int i = 0; i < 16; i++) {
+        const uint32_t bit = 1u << i;
+        if (available.top & bit && !intra(block.x + i * unit, block.y - 1)) available.top &= ~bit;
+        if (available.left & bit && !intra(block.x - 1, block.y + i * unit)) available.left &= ~bit;
+    }
+    if (available.corner && !intra(block.x - 1, block.y - 1)) available.corner = false;
+}
+
+} // namespace dec_hevc_core
