@@ -28,13 +28,21 @@ public:
         const uint32_t lps = range_lps[state >> 1] >> (range_ >> 3 & 24) & 0xFF;
         const uint32_t mps = range_ - lps;
         const uint64_t scaled = uint64_t{mps} << ahead_;
-        // Without branches: the bin cannot be predicted, or it would not have been coded.
-        const uint64_t is_lps = -uint64_t{offset_ >= scaled};
-        offset_ -= scaled & is_lps;
-        const uint32_t range = mps ^ ((mps ^ lps) & uint32_t(is_lps));
-        context = next_state[state | (is_lps & 128)];
-        renormalise(range);
-        return (state ^ is_lps) & 1;
+        if (offset_ < scaled) {
+            context = next_state[state];
+            const int shift = int(mps >> 8) ^ 1;
+            range_ = mps << shift;
+            ahead_ -= shift;
+            if (ahead_ < window) refill();
+            return state & 1;
+        }
+        offset_ -= scaled;
+        context = next_state[state | 128];
+        const int shift = renormalisation_shift[lps >> 3];
+        range_ = lps << shift;
+        ahead_ -= shift;
+        if (ahead_ < window) refill();
+        return (state & 1) ^ 1;
     }
 
     [[gnu::always_inline]] bool decode_bypass() {

@@ -1,5 +1,7 @@
 #include "ctu/arithmetic_tables.hpp"
 
+#include <bit>
+
 namespace dec_hevc_core {
 
 namespace {
@@ -44,6 +46,13 @@ constexpr std::array<uint8_t, 256> next_state = [] {
             next[128 + 2 * state + mps] = uint8_t(2 * trans_idx_lps[state] + (state ? mps : 1 - mps));
         }
     return next;
+}();
+
+constexpr std::array<uint8_t, 32> renormalisation_shift = [] {
+    std::array<uint8_t, 32> shift{};
+    // Ranges below 8 are 6, 7 or, in the last state, 2; that one is reached by terminating bins only.
+    for (unsigned i = 0; i < 32; ++i) shift[i] = uint8_t(i ? std::countl_zero(8 * i) - 23 : 6);
+    return shift;
 }();
 
 constexpr std::array<uint32_t, 255> range_reciprocal = [] {

@@ -12,6 +12,9 @@ extern const std::array<uint32_t, 64> range_lps;
 // on after the other.
 extern const std::array<uint8_t, 256> next_state;
 
+// How far a range after the less probable symbol has to be shifted, by its upper 5 bits.
+extern const std::array<uint8_t, 32> renormalisation_shift;
+
 // Division of up to 30 bits by a range of 256 to 510: multiply by its entry and shift right.
 inline constexpr int reciprocal_shift = 39;
 extern const std::array<uint32_t, 255> range_reciprocal;
