@@ -19,7 +19,7 @@ void read_picture_format(sps_t& sps, bit_reader& reader) {
     if (sps.chroma_format_idc == 3) sps.separate_colour_plane_flag = reader.read_bit();
     sps.pic_width_in_luma_samples = static_cast<uint16_t>(reader.read_ue(32768));
     sps.pic_height_in_luma_samples = static_cast<uint16_t>(reader.read_ue(32768));
-    require(sps.pic_width_in_luma_samples >= 16 && sps.pic_height_in_luma_samples >= 16);
+    require(sps.pic_width_in_luma_samples != 0 && sps.pic_height_in_luma_samples != 0);
 
     sps.conformance_window_flag = reader.read_bit();
     if (sps.conformance_window_flag) {
