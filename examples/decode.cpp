@@ -18,6 +18,7 @@ namespace {
 constexpr char usage[] =
     "usage: decode [options] STREAM [PICTURES]\n"
     "PICTURES is a .y4m to play, or planar samples under any other name (2 bytes each above 8 bits).\n"
+    "  --format=FOURCC     pictures in another format: I420, NV12, P010, YUY2, UYVY, BGR3, BGRA, RGBA, R565\n"
     "  --threads=N         0, the default: one on each processor\n"
     "  --threading=MODE    0 none, 1 pictures and their regions (default), 2 regions only\n"
     "  --push=BYTES        size of the pieces handed to the decoder\n"
@@ -28,10 +29,31 @@ constexpr char usage[] =
     std::exit(2);
 }
 
+// A pixel format in memory: the bytes that two columns take in each plane, and the rows for one of the plane.
+struct pixel_format {
+    char fourcc[5];
+    struct {
+        uint32_t bytes, rows;
+    } planes[3];
+};
+
+constexpr pixel_format pixel_formats[] = {
+    {"I420", {{2, 1}, {1, 2}, {1, 2}}},
+    {"NV12", {{2, 1}, {2, 2}}},
+    {"P010", {{4, 1}, {4, 2}}},
+    {"YUY2", {{4, 1}}},
+    {"UYVY", {{4, 1}}},
+    {"BGR3", {{6, 1}}},
+    {"BGRA", {{8, 1}}},
+    {"RGBA", {{8, 1}}},
+    {"R565", {{4, 1}}},
+};
+
 struct options {
     uint32_t threads = 0, threading = THREADING_PICTURES, push = 1 << 16;
     uint32_t flags = OPTION_OUTPUT_ORDER;
     std::string stream, pictures;
+    const pixel_format* format = nullptr; // the decoder's own
 
     options(int count, char** arguments) {
         for (int i = 1; i < count; ++i) {
@@ -43,7 +65,9 @@ struct options {
             };
             if (value("--threads=", threads) || value("--threading=", threading) || value("--push=", push))
                 continue;
-            if (argument == "--decoding-order")
+            if (argument.rfind("--format=", 0) == 0)
+                format = find_format(argument.substr(std::strlen("--format=")));
+            else if (argument == "--decoding-order")
                 flags = 0;
             else if (argument.rfind("--", 0) != 0 && pictures.empty())
                 (stream.empty() ? stream : pictures) = argument;
@@ -51,6 +75,12 @@ struct options {
                 fail(usage);
         }
         if (stream.empty() || push == 0) fail(usage);
+    }
+
+    static const pixel_format* find_format(const std::string& fourcc) {
+        for (const pixel_format& format : pixel_formats)
+            if (fourcc == format.fourcc) return &format;
+        fail(usage);
     }
 };
 
@@ -85,20 +115,30 @@ public:
         : is_y4m_(name.size() > 4 && name.compare(name.size() - 4, 4, ".y4m") == 0),
           file_(open_file(name, "wb")) {}
 
+    void write(const frame_record& frame, const pixel_format& format) {
+        if (is_y4m_) fail("a .y4m holds the decoder's own planes only");
+        for (int plane = 0; plane < 3 && frame.planes[plane]; ++plane)
+            write_rows(frame, plane, frame.width / 2 * format.planes[plane].bytes,
+                       frame.height / format.planes[plane].rows);
+    }
+
     void write(const frame_record& frame, const sps_t& sps, const sequence_info& info) {
         if (is_y4m_) begin_y4m_frame(frame, sps, info);
         for (int plane = 0; plane < 3; ++plane) {
             const uint32_t subsampling = plane ? 2 : 1;
             const size_t sample_size = (plane ? sps.BitDepthC : sps.BitDepthY) > 8 ? 2 : 1;
-            const size_t row_size = frame.width / subsampling * sample_size;
-            for (uint32_t row = 0; row < frame.height / subsampling; ++row) {
-                const uint8_t* samples = frame.planes[plane] + size_t{row} * frame.strides[plane];
-                if (std::fwrite(samples, 1, row_size, file_.get()) != row_size) fail("cannot write pictures");
-            }
+            write_rows(frame, plane, frame.width / subsampling * sample_size, frame.height / subsampling);
         }
     }
 
 private:
+    void write_rows(const frame_record& frame, int plane, size_t row_size, uint32_t rows) {
+        for (uint32_t row = 0; row < rows; ++row) {
+            const uint8_t* samples = frame.planes[plane] + size_t{row} * frame.strides[plane];
+            if (std::fwrite(samples, 1, row_size, file_.get()) != row_size) fail("cannot write pictures");
+        }
+    }
+
     void begin_y4m_frame(const frame_record& frame, const sps_t& sps, const sequence_info& info) {
         if (sps.BitDepthY != sps.BitDepthC) fail("a .y4m cannot hold luma and chroma of different depths");
         if (width_ == 0) {
@@ -121,7 +161,7 @@ private:
 
 class decoder {
 public:
-    explicit decoder(const options& chosen) {
+    explicit decoder(const options& chosen) : format_(chosen.format) {
         void* library = dlopen("libhevcin.so", RTLD_NOW);
         if (!library) fail(dlerror());
         const auto open = reinterpret_cast<decltype(&open_hevcin_Video_stream_ex)>(
@@ -169,15 +209,36 @@ private:
         frame_record frame{}; // FourCC 0: the decoder's own planes
         const sps_t* sps = nullptr;
         const sequence_info* info = nullptr;
-        if (command(CMD_GET_FRAME, 0, &frame, sizeof frame) != 0 ||
-            command(CMD_GET_SPS, 0, &sps, sizeof sps) != 0 ||
+        if (command(CMD_GET_SPS, 0, &sps, sizeof sps) != 0 ||
             command(CMD_GET_SEQ_INFO_EX, 0, &info, sizeof info) != 0)
             fail("cannot get the picture");
-        if (writer_) writer_->write(frame, *sps, *info);
+        if (format_) frame = offer_buffers(info->width, info->height);
+        if (command(CMD_GET_FRAME, 0, &frame, sizeof frame) != 0) fail("cannot get the picture");
+        if (writer_ && format_)
+            writer_->write(frame, *format_);
+        else if (writer_)
+            writer_->write(frame, *sps, *info);
         ++pictures_;
     }
 
+    frame_record offer_buffers(uint32_t width, uint32_t height) {
+        frame_record frame{};
+        frame.width = width;
+        frame.height = height;
+        std::memcpy(&frame.fourcc, format_->fourcc, sizeof frame.fourcc);
+        for (int plane = 0; plane < 3; ++plane) {
+            const auto [bytes, rows] = format_->planes[plane];
+            if (bytes == 0) break;
+            frame.strides[plane] = width / 2 * bytes;
+            buffers_[plane].resize(size_t{frame.strides[plane]} * (height / rows));
+            frame.planes[plane] = buffers_[plane].data();
+        }
+        return frame;
+    }
+
     video_stream_t* stream_;
+    const pixel_format* const format_;
+    std::vector<uint8_t> buffers_[3];
     std::unique_ptr<picture_writer> writer_;
     uint32_t pictures_ = 0, errors_ = 0;
 };

@@ -113,7 +113,8 @@ enum hevcin_command {
 };
 
 enum hevcin_option {
-    OPTION_OUTPUT_ORDER = 0x10 /* pictures in output order; without it they come in decoding order */
+    OPTION_OUTPUT_ORDER = 0x10,       /* pictures in output order; without it they come in decoding order */
+    OPTION_INFORMATION_BAND = 0x1e000 /* any of these: converted pictures tell their slice type and POC */
 };
 
 enum hevcin_threading {
@@ -135,12 +136,35 @@ enum hevcin_skip {
 /* A picture for the host. FourCC 0 asks for the decoder's own planes: the record is filled, and the samples
  * stay where they are until the next push, reset, flush or close. They take 1 byte in a plane of 8 bits, else
  * 2 bytes with the value in the low bits. The FourCC then names the layout by the luma depth: "I420", or
- * "X009" to "X014". */
+ * "X009" to "X014".
+ *
+ * Any other FourCC asks for a copy in the host's buffers, and the host fills in everything. A size below the
+ * picture's takes its top left part, a larger one enlarges it. A negative stride, as an int32_t, is for rows
+ * that begin at the bottom. The command fails, and writes nothing, for an unknown FourCC, a missing plane, rows that
+ * do not fit into their stride, and a size that the chroma subsampling does not divide.
+ *
+ *   planes Y, Cb, Cr    "I420" "IYUV" "IMC3" "IMC4"; "I422"; "I444"; "YUV9" with a chroma sample for 4x4 luma
+ *                       samples; "X010" and its kind: after the X a 0 for 4:2:0, 2 for 4:2:2 or 4 for 4:4:4,
+ *                       and the bits, 09, 10, 11, 12, 14 or 16, that lie low in 2 bytes
+ *   planes Y, Cr, Cb    "YV12" "IMC1" "IMC2"; "YV16"; "YV24"; "YVU9"; "W010" and its kind
+ *   Y alone             "GRAY"; " Y10"; " Y16"
+ *   Y, then CbCr        "NV12"; "NV24"; 16 bits: "P010" "P016", "P210" "P216". "NV21" has CrCb
+ *   4:2:2 packed        "UYVY" "UyVy"; "YUY2" "YUYV" "YuYv"; "YVYU"; "VYUY"; 10 bits: "Y210", "v210";
+ *                       16 bits: "Y216", "v216"
+ *   4:4:4 packed        "AYUV", bytes A Y U V; "VUYA", bytes V U Y A; "Y410"; "Y416"; "Y32F"
+ *   4:1:1 packed        "Y41P"; "CLJR"; "Y211" with every second luma sample
+ *   RGB packed          "BGRA" "R32C"; "ARGB" "argb"; "RGBA"; "BGR4"; "BGR3" "R24C"; "R555"; "R565"; "B32F";
+ *                       16 bits: "b64a"
+ *   planes R, G, B      "R30P"; "R36P"; "R42P"; "R48P"
+ *
+ * Samples keep the levels of the stream: ordinary video gives RGB from 16 to 235. The fourth byte is 255 in
+ * "BGRA" and "ARGB", 0 in "RGBA" and "BGR4". 10 bits become 8 by (x + 1) >> 2 and 9 bits by x >> 1; on the way
+ * to 16 bits they only move up. Chroma samples count as lying in the middle of their luma samples. */
 typedef struct frame_record {
     uint32_t width, height;
     uint32_t fourcc; /* first character in the lowest byte */
     uint32_t reserved12;
-    uint8_t* planes[3]; /* Y, Cb, Cr */
+    uint8_t* planes[3]; /* Y, Cb, Cr without a FourCC */
     uint64_t reserved40;
     uint32_t strides[3]; /* in bytes */
     uint32_t reserved60[7];

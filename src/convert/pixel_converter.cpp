@@ -102,5 +102,3 @@ void pixel_converter_c::convert_slice(int slice) {
                            destination_[plane].first + row * destination_[plane].stride);
         }
 }
-
-bool pixel_converter_c::convert(const picture_frame_info&, const frame_record&) { return false; }

@@ -38,9 +38,6 @@ public:
     conversion_result run(const frame_record& destination, const converter_source& source,
                           SharedThreadPool* pool = nullptr, uint32_t threads = 1) noexcept;
 
-    // As above, on this thread alone.
-    bool convert(const picture_frame_info& source, const frame_record& destination);
-
 private:
     struct request {
         picture_format source;

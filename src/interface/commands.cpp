@@ -43,9 +43,14 @@ hevc_dec_wrapper::parameter_sets hevc_dec_wrapper::current_sets() const {
 uint32_t hevc_dec_wrapper::get_frame(frame_record& out) {
     const picture_frame_info* frame = held_frame();
     if (!frame || !started_) return COMMAND_FAILED;
-    if (out.fourcc != 0) return converter_->convert(*frame, out) ? done : COMMAND_FAILED;
-    describe_native_frame(*frame, out);
-    return done;
+    if (out.fourcc == 0) {
+        describe_native_frame(*frame, out);
+        return done;
+    }
+    SharedThreadPool* pool = nullptr;
+    uint32_t threads = 0;
+    if (!decoder_->get_thread_pool(pool, threads)) threads = 1;
+    return converter_.convert(*frame, out, wants_band_, pool, threads) ? done : COMMAND_FAILED;
 }
 
 uint32_t hevc_dec_wrapper::give_sequence_info(bool details, void* buf) {
@@ -103,6 +108,7 @@ uint32_t hevc_dec_wrapper::command(uint32_t code, uint32_t value, void* buf, uin
 
     case CMD_SET_OPTIONS:
         settings_.output_by_poc = (value & OPTION_OUTPUT_ORDER) != 0;
+        wants_band_ = (value & OPTION_INFORMATION_BAND) != 0;
         return done;
     case CMD_SET_THREADING:
     case CMD_SET_THREADING_ALT:

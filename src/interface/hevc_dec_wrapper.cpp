@@ -31,7 +31,7 @@ hevc_dec_wrapper::hevc_dec_wrapper(const allocator_pair& memory, get_rc_t lookup
       pic_output_callback_(host_callback("pic_output_callback")),
       nalu_callback_(host_callback("nalu_callback")),
       error_callback_(host_callback<host_error_callback_t>("error_callback")),
-      converter_(make_object<pixel_converter_c>(memory)),
+      converter_(memory),
       decoder_(create_decoder({.services = this, .callbacks = this})) {}
 
 void hevc_dec_wrapper::reset_stream() {

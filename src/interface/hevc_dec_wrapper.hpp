@@ -2,9 +2,9 @@
 // towards the decoder it receives the reports and passes on the host's services.
 #pragma once
 
-#include "convert/pixel_converter.hpp"
 #include "core/decoder_interface.hpp"
 #include "hevcin.h"
+#include "interface/converted_frame.hpp"
 
 #include <atomic>
 #include <memory>
@@ -71,12 +71,13 @@ private:
     uint32_t status_ = 0;
     std::atomic<bool> error_latch_{false}; // worker threads report errors too
     bool started_ = false;
+    bool wants_band_ = false;
 
     parameter_sets last_sets_;
     sequence_info sequence_info_{};
     picture_info picture_info_{};
 
-    std::unique_ptr<pixel_converter_c> converter_;
+    frame_converter converter_; // outlives the decoder's threads, which work for it
     std::unique_ptr<dec_hevc_core::i_dec_hevc> decoder_;
     std::unique_ptr<dec_hevc_core::i_picture, releaser> held_; // put out by the decoder, not yet let go
 };
