@@ -175,6 +175,13 @@ void BaseCtuDecoder::predict_inter(const cu_record& cu, const block& unit) const
             predict_inter_block(unit.x + x, unit.y + y, right - x, bottom - y);
 }
 
+// Further out there is nothing but the repeated edge, and the margin ends. The vector loses whole chroma
+// samples only: its fraction decides how the samples are rounded.
+static int keep_near_picture(int mv, int position, int size, int ctb_size) {
+    const int fraction = mv & 7;
+    return std::clamp(mv - fraction, -4 * (position + ctb_size + 6), 4 * (size - position + 4)) + fraction;
+}
+
 void BaseCtuDecoder::predict_inter_block(int x, int y, int width, int height) const {
     const sps_t& sps = *ctu_->sps;
     const mv_field& motion = ctu_->data.motion[motion_index(sps, x - ctu_->luma_x, y - ctu_->luma_y)];
@@ -196,12 +203,8 @@ void BaseCtuDecoder::predict_inter_block(int x, int y, int width, int height) co
         picture_c* picture = references.picture[index];
         if (!picture) return; // missing: the block stays as it is
 
-        // Further out there is nothing but the repeated edge, and the margin ends.
-        const int reach = sps.CtbSizeY + 7;
-        const int mv_x =
-            std::clamp<int>(motion.x[list], -4 * (x + reach), 4 * (sps.pic_width_in_luma_samples - x + 7));
-        const int mv_y =
-            std::clamp<int>(motion.y[list], -4 * (y + reach), 4 * (sps.pic_height_in_luma_samples - y + 7));
+        const int mv_x = keep_near_picture(motion.x[list], x, sps.pic_width_in_luma_samples, sps.CtbSizeY);
+        const int mv_y = keep_near_picture(motion.y[list], y, sps.pic_height_in_luma_samples, sps.CtbSizeY);
         wait_for_samples(*ctu_, *picture, x + (mv_x >> 2), y + (mv_y >> 2), width, height);
         from[count++] = {picture, int16_t(mv_x), int16_t(mv_y), header.weights.entry[list][index]};
     }
