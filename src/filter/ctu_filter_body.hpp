@@ -4,6 +4,7 @@
 #include "filter/deblock_kernels.hpp"
 
 #include <algorithm>
+#include <bit>
 #include <utility>
 
 // The body of CtuFilter, included by the files that instantiate it for one pair of sample types each.
@@ -16,6 +17,36 @@ template <class Luma, class Chroma> template <class Sample> struct CtuFilter<Lum
     const ctu_surroundings& around;
     unsigned component;
     delta_buffer<Sample>& deltas;
+
+    sao_delta<Sample>* line(const dec_hevc_core::ctu_data_record& ctu, unsigned k) const {
+        return reinterpret_cast<sao_delta<Sample>*>(ctu.deltas[component].line[k]);
+    }
+
+    // The whole walk, where no border is near: what lies in one CTB is filtered in one go.
+    void filter_ctbs(const sao_block_keys_of_ctu& keys) const {
+        const walk_range& steps = keys.steps();
+        const bool single_blocks = component != 0 && picture.ctb_log2 == 4;
+        if (!single_blocks && std::all_of(around.data, around.data + 4, [&](auto& ctu) {
+                return ctu.sao->component[component].type == 0;
+            })) {
+            // Nothing waits for this walk, and it leaves nothing to others. Single blocks would have to look
+            // at CTBs further back.
+            const auto clear = [&](unsigned k, int first, int last) {
+                std::fill_n(line(around.data[own_ctu], k) + 8 * first, 8 * (last + 1 - first), 0);
+            };
+            clear(1, steps.first_row, steps.last_row);
+            clear(2, steps.first_column, steps.last_column);
+            return;
+        }
+        for (int row = steps.first_row, below; row <= steps.last_row; row = below) {
+            below = row == 0 ? 1 : steps.last_row + 1;
+            for (int column = steps.first_column, right; column <= steps.last_column; column = right) {
+                right = column == 0 ? 1 : steps.last_column + 1;
+                const sao_blocks blocks{column, row, right - column, below - row};
+                filter(blocks, keys.ordinary(blocks), false);
+            }
+        }
+    }
 
     void filter(const sao_blocks& blocks, const sao_block_case& sao, bool exempt) const {
         static constexpr sao_params off{};
@@ -37,9 +68,6 @@ template <class Luma, class Chroma> template <class Sample> struct CtuFilter<Lum
         b.depth = plane.depth;
         b.corner_flags = sao.corner_flags;
 
-        const auto line = [&](const dec_hevc_core::ctu_data_record& ctu, unsigned k) {
-            return reinterpret_cast<sao_delta<Sample>*>(ctu.deltas[component].line[k]);
-        };
         const auto own_or = [&](uint32_t ctu) {
             return ctu == around.address ? around.data[own_ctu] : picture.record(ctu);
         };
@@ -126,52 +154,42 @@ template <class Luma, class Chroma> struct CtuFilter<Luma, Chroma>::variants {
     template <bool Exempt, int Blocks>
     static void luma_walk(CtuFilter& f, const ctu_surroundings& around, pass pass) {
         const filter_picture& p = *f.picture_;
+        const sao_block_keys_of_ctu keys(p, around, Blocks, p.planes[0]);
         const plane_walk<Luma> luma{p, around, 0, f.luma_deltas_};
-        sao_walk<Exempt, Blocks>(p, around, pass, 0, [&](const sao_blocks& blocks, sao_block_case& sao) {
+        if (!Exempt && keys.all_ordinary()) return luma.filter_ctbs(keys);
+
+        for_each_block(keys, pass, [&](int column, int row) {
             bool exempt = false;
-            if constexpr (Exempt)
-                exempt = block_before(p, around, 8 * blocks.column, 8 * blocks.row).filter_exempt;
-            luma.filter(blocks, sao, exempt);
+            if constexpr (Exempt) exempt = block_before(p, around, 8 * column, 8 * row).filter_exempt;
+            luma.filter({column, row, 1, 1}, keys.at(column, row), exempt);
         });
     }
 
     template <bool Exempt, int Blocks>
     static void chroma_walk(CtuFilter& f, const ctu_surroundings& around, pass pass) {
         const filter_picture& p = *f.picture_;
+        const sao_block_keys_of_ctu keys(p, around, Blocks, p.planes[1]);
         const plane_walk<Chroma> cb{p, around, 1, f.chroma_deltas_[0]}, cr{p, around, 2, f.chroma_deltas_[1]};
-        sao_walk<Exempt, Blocks>(p, around, pass, 1, [&](const sao_blocks& blocks, sao_block_case& sao) {
+        if (!Exempt && keys.all_ordinary()) {
+            cb.filter_ctbs(keys);
+            cr.filter_ctbs(keys);
+            return;
+        }
+        for_each_block(keys, pass, [&](int column, int row) {
+            sao_block_case sao = keys.at(column, row);
             bool exempt = false;
-            if constexpr (Exempt) exempt = exempt_quarters(p, around, blocks.column, blocks.row, sao);
-            cb.filter(blocks, sao, exempt);
-            cr.filter(blocks, sao, exempt);
+            if constexpr (Exempt) exempt = exempt_quarters(p, around, column, row, sao);
+            cb.filter({column, row, 1, 1}, sao, exempt);
+            cr.filter({column, row, 1, 1}, sao, exempt);
         });
     }
 
-    // Calls filter(blocks, their case) for all that this pass covers of a plane.
-    template <bool Exempt, int Blocks, class Filter>
-    static void sao_walk(const filter_picture& p, const ctu_surroundings& around, pass pass,
-                         unsigned component, Filter filter) {
-        const sao_block_keys_of_ctu keys(p, around, Blocks, p.planes[component]);
+    template <class Filter>
+    static void for_each_block(const sao_block_keys_of_ctu& keys, pass pass, Filter filter) {
         const walk_range& steps = keys.steps();
-        if (!Exempt && keys.all_ordinary()) {
-            // What lies in one CTB is filtered in one go: up to four rectangles.
-            for (int row = steps.first_row, end; row <= steps.last_row; row = end) {
-                end = row == 0 ? 1 : steps.last_row + 1;
-                for (int column = steps.first_column, right; column <= steps.last_column; column = right) {
-                    right = column == 0 ? 1 : steps.last_column + 1;
-                    const sao_blocks blocks{column, row, right - column, end - row};
-                    sao_block_case sao = keys.ordinary(blocks);
-                    filter(blocks, sao);
-                }
-            }
-            return;
-        }
         for (int row = steps.first_row; row <= steps.last_row; ++row)
             for (int column = steps.first_column; column <= steps.last_column; ++column)
-                if (is_due(around, column, row, 2, pass)) {
-                    sao_block_case sao = keys.at(column, row);
-                    filter({column, row, 1, 1}, sao);
-                }
+                if (is_due(keys.around(), column, row, 2, pass)) filter(column, row);
     }
 
     // The transform block that holds the sample left of and above (x, y), which is relative to the CTB.
@@ -249,26 +267,27 @@ template <class Luma, class Chroma> bool CtuFilter<Luma, Chroma>::chroma_waits(u
 
 template <class Luma, class Chroma>
 void CtuFilter<Luma, Chroma>::deblock(const ctu_surroundings& around, int column, int row, edge_arms arms) {
-    const auto parameters = edges_.at(around, column, row, arms);
+    std::array<arm_parameters, 4> parameters;
+    unsigned found = edges_.at(around, column, row, arms, parameters);
+    if (found == 0) return;
     // Where an arm starts from the grid point, in steps of 4 samples along its edge.
     static constexpr int start[4][2] = {{0, -4}, {0, 0}, {-4, 0}, {0, 0}};
-    const bool on_chroma_grid = column % 2 == 0 && row % 2 == 0;
 
     const picture_plane& luma = picture_->planes[0];
     const int x = (around.column << picture_->ctb_log2) + 8 * column,
               y = (around.row << picture_->ctb_log2) + 8 * row;
-    for (unsigned arm = 0; arm < 4; ++arm) {
+    for (; found; found &= found - 1) {
+        const int arm = std::countr_zero(found);
         const arm_parameters& a = parameters[arm];
-        if (a.luma_sides == 0) continue;
         const bool horizontal = arm >= left_arm;
         const int dx = start[arm][0], dy = start[arm][1];
-        deblock_luma_kernels[horizontal][luma.depth - 8][a.luma_sides](reinterpret_cast<Luma*>(luma.origin) +
-                                                                           (y + dy) * luma.stride + x + dx,
-                                                                       luma.stride, a.tc, a.beta);
-        if (!on_chroma_grid || a.chroma_sides == 0) continue;
+        deblock_luma_kernels[horizontal][luma.depth - 8][a.sides](reinterpret_cast<Luma*>(luma.origin) +
+                                                                      (y + dy) * luma.stride + x + dx,
+                                                                  luma.stride, a.tc, a.beta);
+        if (!a.chroma) continue;
         for (unsigned c = 0; c < 2; ++c) {
             const picture_plane& plane = picture_->planes[c + 1];
-            deblock_chroma_kernels[horizontal][plane.depth - 8][a.chroma_sides](
+            deblock_chroma_kernels[horizontal][plane.depth - 8][a.sides](
                 reinterpret_cast<Chroma*>(plane.origin) + (y / 2 + dy) * plane.stride + x / 2 + dx,
                 plane.stride, a.chroma_tc[c]);
         }

@@ -57,77 +57,80 @@ edge_parameters::edge_parameters(const filter_picture& picture) : picture_(&pict
         }
 }
 
-// Boundary strength of an edge whose samples after it belong to q; `step` is its place in q's CTB
-// (8.7.2.3, 8.7.2.4).
-unsigned edge_parameters::boundary_strength(const quadrant& p, const quadrant& q, bool vertical,
-                                            int step) const {
-    const bool intra = p.unit->is(cu_record::intra) || q.unit->is(cu_record::intra);
-    const unsigned strength = intra ? 2 : 1;
-    const bool coded = (p.block->coded | q.block->coded) & 1;
-    const int in_unit = (step_mask_ >> q.unit->depth) & step; // 0: the edge is a border of q's coding unit
-    if (in_unit == 0) {
-        if (intra || coded) return strength;
-    } else {
-        const bool transform_edge = ((step_mask_ >> q.block->depth) & step) == 0;
-        if (transform_edge && (intra || coded)) return strength;
-        if (q.unit->is(cu_record::skipped)) return 0;
-        const int split = vertical ? q.unit->split_x : q.unit->split_y;
-        if (split != 8 * in_unit) return 0;
-        if (intra) return 2;
-    }
+// Most points lie inside a transform block of a coding unit with a single prediction block.
+bool edge_parameters::inside_block(const ctu_surroundings& around, int column, int row) const {
+    const grid_place &x = places_[column][1], &y = places_[row][1];
+    const dec_hevc_core::ctu_data_record& own = around.data[own_ctu];
+    const int inside = step_mask_ >> own.blocks[x.block | y.block << 1].depth;
+    if ((inside & column) == 0 || (inside & row) == 0) return false;
+    const cu_record& unit = own.units[x.unit | y.unit << 1];
+    return (unit.split_x | unit.split_y) == 0;
+}
 
-    const int p0 = p.reference(0), p1 = p.reference(1), q0 = q.reference(0), q1 = q.reference(1);
+// Boundary strength of an edge between p and q, which has the samples after it (8.7.2.4).
+unsigned edge_parameters::boundary_strength(const quadrant& p, const quadrant& q, bool transform_edge) {
+    if ((p.unit->flags | q.unit->flags) & cu_record::intra) return 2;
+    if (transform_edge && (p.block->coded | q.block->coded) & 1) return 1;
+
     const mv_field &a = *p.motion, &b = *q.motion;
+    if (a == b && p.slice == q.slice) return 0;
+    const int p0 = p.reference(0), p1 = p.reference(1), q0 = q.reference(0), q1 = q.reference(1);
     const bool straight = p0 == q0 && p1 == q1, crossed = p0 == q1 && p1 == q0;
     const bool same = (straight && close(a, 0, b, 0) && close(a, 1, b, 1)) ||
                       (crossed && close(a, 0, b, 1) && close(a, 1, b, 0));
     return same ? 0 : 1;
 }
 
-std::array<arm_parameters, 4> edge_parameters::at(const ctu_surroundings& around, int column, int row,
-                                                  edge_arms which) const {
-    // up left, up right, down left, down right
-    std::array<quadrant, 4> q;
-    for (unsigned k = 0; k < 4; ++k) {
-        const grid_place &x = places_[column][k & 1], &y = places_[row][k >> 1];
-        const unsigned slot = slot_of(column != 0 || (k & 1), row != 0 || (k >> 1));
+arm_parameters edge_parameters::thresholds(const quadrant& p, const quadrant& q, unsigned strength,
+                                           bool on_chroma_grid) const {
+    const int qp = (p.block->qp + q.block->qp + 1) >> 1;
+    const int tc_offset = q.slice->tc_offset + 2 * (strength == 2);
+    const auto tc = [&](int q) { return tc_table[std::clamp(q + tc_offset, 0, 53)]; };
+    arm_parameters a{};
+    a.sides =
+        static_cast<uint8_t>((p.block->filter_exempt ? 0 : p_side) | (q.block->filter_exempt ? 0 : q_side));
+    a.beta = beta_table[std::clamp(qp + q.slice->beta_offset, 0, 51)];
+    a.tc = tc(qp);
+    a.chroma = on_chroma_grid && strength == 2;
+    if (a.chroma) {
+        a.chroma_tc[0] = tc(chroma_qp(qp + picture_->cb_qp_offset));
+        a.chroma_tc[1] = tc(chroma_qp(qp + picture_->cr_qp_offset));
+    }
+    return a;
+}
+
+edge_arms edge_parameters::at(const ctu_surroundings& around, int column, int row, edge_arms arms,
+                              std::array<arm_parameters, 4>& parameters) const {
+    if (arms == all_arms && inside_block(around, column, row)) return 0;
+
+    const auto quadrant_at = [&](unsigned right, unsigned down) -> quadrant {
+        const grid_place &x = places_[column][right], &y = places_[row][down];
+        const unsigned slot = slot_of(column != 0 || right, row != 0 || down);
         const dec_hevc_core::ctu_data_record& data = around.data[slot];
-        q[k] = {data.blocks + (x.block | y.block << 1), data.units + (x.unit | y.unit << 1),
+        return {data.blocks + (x.block | y.block << 1), data.units + (x.unit | y.unit << 1),
                 data.motion + (x.motion | y.motion << motion_row_shift_), around.slice[slot]};
-    }
-
-    struct sides {
-        uint8_t p, q;
     };
-    static constexpr std::array<sides, 4> sides_of{{{0, 1}, {2, 3}, {0, 2}, {1, 3}}}; // by edge_arm
+    const quadrant up_left = quadrant_at(0, 0), up_right = quadrant_at(1, 0), down_left = quadrant_at(0, 1),
+                   down_right = quadrant_at(1, 1);
 
-    std::array<arm_parameters, 4> result{};
-    for (unsigned arm = 0; arm < 4; ++arm) {
-        if (!(which >> arm & 1)) continue;
-        const quadrant &before = q[sides_of[arm].p], &after = q[sides_of[arm].q];
-        unsigned sides = p_side | q_side;
-        if (picture_->exempt_blocks) {
-            sides = (before.block->filter_exempt ? 0 : p_side) | (after.block->filter_exempt ? 0 : q_side);
-            if (sides == 0) continue;
-        }
-        const bool vertical = arm == up_arm || arm == down_arm;
-        const unsigned strength = boundary_strength(before, after, vertical, vertical ? column : row);
-        if (strength == 0) continue;
-
-        const int qp = (before.block->qp + after.block->qp + 1) >> 1;
-        const int tc_offset = after.slice->tc_offset + 2 * (strength == 2);
-        const auto tc = [&](int q) { return tc_table[std::clamp(q + tc_offset, 0, 53)]; };
-        arm_parameters& r = result[arm];
-        r.luma_sides = static_cast<uint8_t>(sides);
-        r.beta = beta_table[std::clamp(qp + after.slice->beta_offset, 0, 51)];
-        r.tc = tc(qp);
-        if (strength == 2) {
-            r.chroma_sides = r.luma_sides;
-            r.chroma_tc[0] = tc(chroma_qp(qp + picture_->cb_qp_offset));
-            r.chroma_tc[1] = tc(chroma_qp(qp + picture_->cr_qp_offset));
-        }
-    }
-    return result;
+    const bool on_chroma_grid = ((column | row) & 1) == 0;
+    unsigned found = 0;
+    // step: the edge's place in q's CTB; split: that of a prediction block's border in q's coding unit.
+    const auto examine = [&](edge_arm arm, const quadrant& p, const quadrant& q, int step, int split) {
+        const bool transform_edge = (step_mask_ >> q.block->depth & step) == 0;
+        if (!(arms >> arm & 1) ||
+            (!transform_edge && (split == 0 || split != 8 * (step_mask_ >> q.unit->depth & step))))
+            return;
+        const unsigned strength = boundary_strength(p, q, transform_edge);
+        if (strength == 0) return;
+        parameters[arm] = thresholds(p, q, strength, on_chroma_grid);
+        found |= (parameters[arm].sides != 0) << arm;
+    };
+    examine(up_arm, up_left, up_right, column, up_right.unit->split_x);
+    examine(down_arm, down_left, down_right, column, down_right.unit->split_x);
+    examine(left_arm, up_left, down_left, row, down_left.unit->split_y);
+    examine(right_arm, up_right, down_right, row, down_right.unit->split_y);
+    return static_cast<edge_arms>(found);
 }
 
 } // namespace hevc::decoder::Filter

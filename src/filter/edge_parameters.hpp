@@ -13,9 +13,10 @@ enum edge_arm : uint8_t { up_arm, down_arm, left_arm, right_arm };
 using edge_arms = uint8_t; // a set: bit of edge_arm
 inline constexpr edge_arms all_arms = 15;
 
-// How one arm is filtered: 0 sides not at all. Thresholds are those of Table 8-12, unscaled.
+// How one arm is filtered. Thresholds are those of Table 8-12, unscaled.
 struct arm_parameters {
-    uint8_t luma_sides, chroma_sides; // deblock_side_mask
+    uint8_t sides; // deblock_side_mask
+    bool chroma;   // chroma too
     uint8_t beta, tc;
     uint8_t chroma_tc[2];
 };
@@ -26,10 +27,11 @@ public:
     edge_parameters() = default;
     explicit edge_parameters(const filter_picture& picture);
 
-    // column, row: the grid point, in steps of 8 samples from the CTU's upper left. Fills the arms in
-    // `which`. The four quadrants around the point lie in the CTUs of `around`.
-    std::array<arm_parameters, 4> at(const ctu_surroundings& around, int column, int row,
-                                     edge_arms which) const;
+    // column, row: the grid point, in steps of 8 samples from the CTU's upper left. Returns those of the
+    // `arms` that are to be filtered, and how. The four quadrants around the point lie in the CTUs of
+    // `around`.
+    edge_arms at(const ctu_surroundings& around, int column, int row, edge_arms arms,
+                 std::array<arm_parameters, 4>& parameters) const;
 
 private:
     struct quadrant;
@@ -38,7 +40,10 @@ private:
     struct grid_place {
         uint8_t block, unit, motion;
     };
-    unsigned boundary_strength(const quadrant& p, const quadrant& q, bool vertical, int step) const;
+    bool inside_block(const ctu_surroundings& around, int column, int row) const;
+    static unsigned boundary_strength(const quadrant& p, const quadrant& q, bool transform_edge);
+    arm_parameters thresholds(const quadrant& p, const quadrant& q, unsigned strength,
+                              bool on_chroma_grid) const;
 
     const filter_picture* picture_ = nullptr;
     uint8_t step_mask_ = 0;                             // steps of a CTB - 1

@@ -38,6 +38,7 @@ public:
     sao_block_keys_of_ctu(const filter_picture& picture, const ctu_surroundings& around, int blocks,
                           const picture_plane& plane);
 
+    const ctu_surroundings& around() const { return around_; }
     const walk_range& steps() const { return steps_; }
 
     sao_block_case at(int column, int row) const;
