@@ -349,7 +349,7 @@ TEST_F(parameter_sets_test, damaged_sets_change_nothing) {
              {{"sps_max_sub_layers_minus1", 7}},
              {{"sps_seq_parameter_set_id", 16}},
              {{"chroma_format_idc", 4}},
-             {{"pic_width_in_luma_samples", 8}},
+             {{"pic_width_in_luma_samples", 0}},
              {{"pic_width_in_luma_samples", 32776}},
              {{"pic_height_in_luma_samples", 244}}, // not a multiple of the smallest coding block
              {{"conformance_window_flag", 1}, {"conf_win_left_offset", 200}, {"conf_win_right_offset", 8}},
