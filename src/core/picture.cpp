@@ -42,7 +42,7 @@ picture_c::picture_c(const allocator_pair& memory, decoder_c& owner, uint8_t ind
       references(memory),
       sei(memory),
       samples_(memory),
-      ctu_states_(memory) {
+      ctus_(memory) {
     references.reserve(16);
 }
 
@@ -107,7 +107,7 @@ void picture_c::prepare(const param_set_refs& refs) {
         tree && same_planes(*sps, *refs.sps) && tree->geometry == coding_tree_c::storage_geometry(*refs.sps);
     bind(refs);
     if (!fits) lay_out(*sps);
-    for (auto& ctu : ctu_states_) ctu.store(ctu_state::waiting, std::memory_order_relaxed);
+    for (ctu_progress& ctu : ctus_) ctu.reset();
 
     poc = refs.poc;
     decode_number = refs.decode_number;
@@ -154,7 +154,7 @@ void picture_c::lay_out(const sps_t& s) {
     std::fill_n(samples_.data(), samples_.capacity(), std::byte{0});
     for (unsigned c = 0; c < 3; ++c) planes[c].origin = samples_.data() + begin[c];
 
-    ctu_states_ = host_vector<std::atomic<ctu_state>>(s.PicSizeInCtbsY, memory());
+    ctus_ = host_vector<ctu_progress>(s.PicSizeInCtbsY, memory());
     tree = make_object<coding_tree_c>(memory(), *this, s);
 }
 
@@ -166,17 +166,20 @@ Segments::placement picture_c::add_segment(const slice_header_t& header, std::sp
     return placement;
 }
 
-void picture_c::wait_for_region(uint32_t ctb_address) {
-    if (ctu(ctb_address).load(std::memory_order_acquire) != ctu_state::complete)
-        decoder.pipeline()->wait_for_ctu(*this, ctb_address);
+void picture_c::advance(uint32_t ctb_address, ctu_state state) {
+    ctu_progress& ctu = ctus_[ctb_address];
+    if (ctu.advance(state)) decoder.pipeline()->ctu_advanced(ctu);
+}
+
+void picture_c::suspend_until(uint32_t ctb_address, ctu_state state) {
+    decoder.pipeline()->wait_for_ctu(ctus_[ctb_address], state);
 }
 
 void picture_c::complete_ctus() {
     const bool readable = !is(picture_state::skipped);
     for (uint32_t address = 0; address < ctu_count(); ++address) {
-        if (readable && ctu(address).load(std::memory_order_acquire) == ctu_state::waiting)
-            tree->clear_record(address);
-        ctu(address).store(ctu_state::complete, std::memory_order_release);
+        if (readable && !reached(address, ctu_state::parsed)) tree->clear_record(address);
+        advance(address, ctu_state::complete);
     }
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/coding_tree.hpp"
+#include "core/ctu_progress.hpp"
 #include "core/decoder_interface.hpp"
 #include "core/param_set_refs.hpp"
 #include "core/picture_plane.hpp"
@@ -32,9 +33,6 @@ enum : uint32_t {
     output_prior = 0x400,   // or put out first
 };
 }
-
-// Progress of one CTU. Pictures that refer to it wait for `complete`.
-enum class ctu_state : uint32_t { waiting, parsed, reconstructed, filtered, complete };
 
 class picture_c final : public i_picture {
 public:
@@ -71,12 +69,15 @@ public:
     // Adds a slice segment; see Segments::add_segment().
     Segments::placement add_segment(const slice_header_t& header, std::span<const uint8_t> data);
 
-    // Returns when the CTU of this (reference) picture is complete; before that, other tasks may run on this
-    // thread. Only several pictures in flight ever wait here.
-    void wait_for_region(uint32_t ctb_address);
-
-    std::atomic<ctu_state>& ctu(uint32_t ctb_address) { return ctu_states_[ctb_address]; }
-    uint32_t ctu_count() const { return static_cast<uint32_t>(ctu_states_.size()); }
+    uint32_t ctu_count() const { return static_cast<uint32_t>(ctus_.size()); }
+    bool reached(uint32_t ctb_address, ctu_state state) const { return ctus_[ctb_address].reached(state); }
+    // Tells all who wait for the CTU.
+    void advance(uint32_t ctb_address, ctu_state state);
+    // Returns when a CTU has come this far; until then, other tasks may run on this thread. Whoever waits has
+    // been started after the task that decodes the CTU.
+    void wait_for_region(uint32_t ctb_address, ctu_state state = ctu_state::complete) {
+        if (!reached(ctb_address, state)) suspend_until(ctb_address, state);
+    }
 
     // The end of decoding, however it came: CTUs that were never parsed become intra, without motion and SAO,
     // and all are complete, so that later pictures neither wait for them nor read what was there before.
@@ -112,11 +113,12 @@ public:
 private:
     void lay_out(const sps_t& sps);
     void bind(const param_set_refs& refs);
+    void suspend_until(uint32_t ctb_address, ctu_state state);
 
     std::atomic<uint32_t> reference_count_{0};
     std::atomic<bool> free_{true}; // set last, when everything else is ready for the next use
     aligned_buffer_c<std::byte, 64> samples_;
-    host_vector<std::atomic<ctu_state>> ctu_states_;
+    host_vector<ctu_progress> ctus_;
 };
 
 } // namespace dec_hevc_core

@@ -1,6 +1,7 @@
 // The pipeline as the decoder sees it: complete pictures go in and come out decoded.
 #pragma once
 
+#include "core/ctu_progress.hpp"
 #include "core/param_set_refs.hpp"
 #include "core/picture_ref.hpp"
 #include "platform/allocator.hpp"
@@ -45,10 +46,13 @@ public:
     virtual bool decode_picture(dec_hevc_core::picture_ref picture,
                                 const dec_hevc_core::param_set_refs& following) = 0;
 
-    // Lets other tasks run until a CTU of a reference picture is complete.
-    virtual void wait_for_ctu(dec_hevc_core::picture_c& reference, uint32_t ctb_address) {
-        (void)reference, (void)ctb_address;
+    // Lets other tasks run until a CTU has come this far. Only called by the tasks of the pipeline itself;
+    // where one thread does all in decoding order, nobody ever waits.
+    virtual void wait_for_ctu(dec_hevc_core::ctu_progress& ctu, dec_hevc_core::ctu_state state) {
+        (void)ctu, (void)state;
     }
+    // A CTU that somebody watches has come further.
+    virtual void ctu_advanced(dec_hevc_core::ctu_progress& ctu) { (void)ctu; }
 
     // Is there a free picture for the next one? When not, an output picture may have been handed to the host,
     // who then gets control before more data is taken.

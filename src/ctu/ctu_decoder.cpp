@@ -48,16 +48,13 @@ void wait_for_samples(const ctu_context& ctu, picture_c& reference, int x, int y
     const int last_row = ctb(y + height + after, sps.PicHeightInCtbsY);
     int first_column = last_column, first_row = last_row;
     // A single slice and tile is complete above and left of any CTU that is.
-    if (ctu.tree->segments.by_slice.count() > 1 || ctu.tree->tiles->count() > 1) {
+    if (reference.tree->segments.by_slice.count() > 1 || reference.tree->tiles->count() > 1) {
         first_column = ctb(x - before, sps.PicWidthInCtbsY);
         first_row = ctb(y - before, sps.PicHeightInCtbsY);
     }
     for (int row = first_row; row <= last_row; row++)
-        for (int column = first_column; column <= last_column; column++) {
-            const uint32_t address = uint32_t(row) * sps.PicWidthInCtbsY + uint32_t(column);
-            if (reference.ctu(address).load(std::memory_order_acquire) != ctu_state::complete)
-                reference.wait_for_region(address);
-        }
+        for (int column = first_column; column <= last_column; column++)
+            reference.wait_for_region(uint32_t(row) * sps.PicWidthInCtbsY + uint32_t(column));
 }
 
 } // namespace

@@ -6,6 +6,17 @@ namespace hevc::decoder::pipeline {
 
 using namespace dec_hevc_core;
 
+picture_division division_of(type type) {
+    switch (type & type::division) {
+    case type::tiles:
+        return picture_division::tiles;
+    case type::wavefront:
+        return picture_division::wavefront;
+    default:
+        return picture_division::plain;
+    }
+}
+
 bool begin_picture(const queue& pipeline, picture_c& picture, const param_set_refs& following) {
     picture.decoder.dpb().begin_picture(picture, following);
     picture.tree->tiles = &Tiles::of(*picture.pps);

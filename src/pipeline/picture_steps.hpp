@@ -3,8 +3,11 @@
 
 #include "core/picture.hpp"
 #include "core/pipeline_queue.hpp"
+#include "ctu/entropy.hpp"
 
 namespace hevc::decoder::pipeline {
+
+dec_hevc_core::picture_division division_of(type type);
 
 // On the decoder's thread: enters the picture in the picture buffer, prepares its regions and reports it.
 // True when it is the last picture of this pipeline.

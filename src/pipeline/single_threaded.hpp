@@ -2,7 +2,7 @@
 #pragma once
 
 #include "core/pipeline_queue.hpp"
-#include "pipeline/picture_engine.hpp"
+#include "pipeline/region_decoder.hpp"
 
 namespace hevc::decoder::pipeline {
 
@@ -16,7 +16,8 @@ public:
 
 private:
     const type type_;
-    const std::unique_ptr<picture_engine> engine_;
+    picture_regions regions_;
+    region_decoder decoder_;
 };
 
 } // namespace hevc::decoder::pipeline

@@ -1,0 +1,57 @@
+#include "pipeline/picture_regions.hpp"
+
+namespace hevc::decoder::pipeline {
+
+using namespace dec_hevc_core;
+
+void picture_regions::begin(picture_c& picture) {
+    picture_ = &picture;
+    const coding_tree_c& tree = *picture.tree;
+    const uint16_t* map = nullptr;
+    switch (division) {
+    case picture_division::plain:
+        count_ = side_by_side_ ? tree.segments.by_slice.count() : 1;
+        map = tree.segments.by_slice.region_of.data();
+        break;
+    case picture_division::tiles:
+        count_ = tree.tiles->count();
+        map = tree.tiles->regions.region_of.data();
+        break;
+    case picture_division::wavefront:
+        count_ = picture.sps->PicHeightInCtbsY;
+        saved_contexts_.resize(count_);
+        break;
+    }
+    // The rows of a wavefront follow each other so closely that each finds its upper border filtered.
+    filter_.describe(picture, side_by_side_ && count_ > 1 ? map : nullptr);
+}
+
+picture_region picture_regions::operator[](uint32_t index) const {
+    const coding_tree_c& tree = *picture_->tree;
+    const auto part_of = [&](const Breakdown& parts) -> picture_region {
+        return {index, tree.tiles->to_tile_scan(parts.starts[index]),
+                tree.tiles->to_tile_scan(parts.ends[index])};
+    };
+    const uint32_t width = picture_->sps->PicWidthInCtbsY;
+    switch (division) {
+    case picture_division::tiles:
+        return part_of(tree.tiles->regions);
+    case picture_division::wavefront:
+        return {index, index * width, (index + 1) * width};
+    case picture_division::plain:
+        break;
+    }
+    return side_by_side_ ? part_of(tree.segments.by_slice) : picture_region{0, 0, picture_->ctu_count()};
+}
+
+segment_position picture_regions::start_of(const picture_region& region) const {
+    const coding_tree_c& tree = *picture_->tree;
+    const Breakdown& segments = tree.segments.by_segment;
+    const uint32_t ctu = tree.tiles->to_raster(region.first);
+    segment_position at;
+    at.segment = segments.region_of[ctu];
+    at.segment_ended = segments.starts[at.segment] == ctu;
+    return at;
+}
+
+} // namespace hevc::decoder::pipeline

@@ -1,0 +1,54 @@
+// A picture as tasks see it: regions that can be decoded side by side.
+#pragma once
+
+#include "core/picture.hpp"
+#include "ctu/entropy.hpp"
+#include "pipeline/filter_view.hpp"
+
+namespace hevc::decoder::pipeline {
+
+// A run of CTUs in decoding order, that is in tile scan: a slice or all slices of a plain picture, a tile, or
+// a wavefront row of CTBs.
+struct picture_region {
+    uint32_t index;
+    uint32_t first, end;
+};
+
+class picture_regions {
+public:
+    using context_variables = decltype(dec_hevc_core::cabac_decoder::contexts);
+
+    // Side by side: the regions of a picture are decoded by several tasks, and the slices of a plain picture
+    // are regions of their own.
+    picture_regions(const allocator_pair& memory, dec_hevc_core::picture_division division, bool side_by_side)
+        : division(division), side_by_side_(side_by_side), filter_(memory), saved_contexts_(memory) {}
+
+    // The picture's segments and tiles are prepared; it stays until the regions are decoded.
+    void begin(dec_hevc_core::picture_c& picture);
+
+    dec_hevc_core::picture_c& picture() const { return *picture_; }
+    const Filter::filter_picture& filter() const { return filter_.picture(); }
+
+    uint32_t count() const { return count_; }
+    picture_region operator[](uint32_t index) const;
+    // Do the in-loop filters leave work at the borders between regions to a finishing pass?
+    bool need_finishing() const { return filter().parallel && filter().open_tiles; }
+
+    // Where decoding starts in the picture's slice segments.
+    dec_hevc_core::segment_position start_of(const picture_region& region) const;
+
+    // What a wavefront row leaves for the next one after its second CTU (9.3.2.4). Written before that CTU is
+    // complete.
+    context_variables& contexts_of_row(uint32_t row) { return saved_contexts_[row]; }
+
+    const dec_hevc_core::picture_division division;
+
+private:
+    const bool side_by_side_;
+    dec_hevc_core::picture_c* picture_ = nullptr;
+    uint32_t count_ = 0;
+    filter_view filter_;
+    dec_hevc_core::host_vector<context_variables> saved_contexts_;
+};
+
+} // namespace hevc::decoder::pipeline

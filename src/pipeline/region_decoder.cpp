@@ -1,0 +1,111 @@
+#include "pipeline/region_decoder.hpp"
+
+#include "core/decoder.hpp"
+#include "platform/bitstream_error.hpp"
+
+#include <algorithm>
+
+namespace hevc::decoder::pipeline {
+
+using namespace dec_hevc_core;
+
+region_decoder::region_decoder(const param_set_refs& refs)
+    : decoder_(make_ctu_decoder(refs.decoder->memory(), *refs.sps, entropy_)),
+      filter_(Filter::make_ctu_filter(refs.sps->BitDepthY, refs.sps->BitDepthC)) {}
+
+void region_decoder::decode(picture_regions& regions, uint32_t index) {
+    const coding_tree_c& tree = *regions.picture().tree;
+    const picture_region region = regions[index];
+    const bool wavefront = regions.division == picture_division::wavefront;
+    filter_->begin_picture(regions.filter());
+
+    // One turn for each part of a slice segment that lies in the region.
+    segment_position at = regions.start_of(region);
+    for (uint32_t ctu = region.first; ctu < region.end;) {
+        if (wavefront) wait_for_row_above(regions, ctu);
+        const bool region_begins = at.substream_ended;
+        const bool fresh = begin_segment(entropy_, tree, at, regions.division, index);
+        if (wavefront && region_begins && !fresh) {
+            if (index == 0) throw_bitstream_error(); // a first segment that depends on another one
+            entropy_.cabac.contexts = regions.contexts_of_row(index - 1);
+        }
+
+        const uint32_t segment_end = tree.tiles->to_tile_scan(tree.segments.by_segment.ends[at.segment]);
+        const uint32_t end = std::min(segment_end, region.end);
+        while (ctu < end && !at.segment_ended) {
+            if (wavefront) wait_for_row_above(regions, ctu);
+            at.segment_ended = decode_ctu(regions, tree.tiles->to_raster(ctu));
+            ctu++;
+        }
+        // A segment has to end where the next one begins.
+        if (at.segment_ended != (ctu == segment_end)) throw_bitstream_error();
+        if (regions.division != picture_division::plain && ctu == region.end) {
+            at.substream_ended = true;
+            if (!at.segment_ended && !entropy_.cabac.decode_terminate())
+                throw_bitstream_error(); // end_of_subset_one_bit
+        }
+        at.segment += at.segment_ended;
+    }
+}
+
+// A CTU refers to its neighbours up to the one above right.
+void region_decoder::wait_for_row_above(const picture_regions& regions, uint32_t ctu) const {
+    const uint32_t width = regions.picture().sps->PicWidthInCtbsY;
+    if (ctu < width) return;
+    const bool last_column = ctu % width == width - 1;
+    regions.picture().wait_for_region(ctu - width + !last_column);
+}
+
+bool region_decoder::decode_ctu(picture_regions& regions, uint32_t address) {
+    picture_c& picture = regions.picture();
+    const ctu_context ctu = make_ctu_context(*picture.tree, address);
+    decoder_->begin_ctu();
+    const bool segment_ended = entropy_.decode_coding_tree_unit(ctu);
+    picture.advance(address, ctu_state::parsed);
+    if (regions.division == picture_division::wavefront && ctu.column == 1)
+        regions.contexts_of_row(ctu.row) = entropy_.cabac.contexts;
+    decoder_->reconstruct_ctu(ctu);
+    filter_->filter_ctu(address);
+    end_first_pass(picture, address);
+    return segment_ended;
+}
+
+void region_decoder::end_first_pass(picture_c& picture, uint32_t address) {
+    picture.advance(address, filter_->needs_finishing(address) ? ctu_state::filtered : ctu_state::complete);
+}
+
+void region_decoder::finish(picture_regions& regions, uint32_t index) {
+    picture_c& picture = regions.picture();
+    const Tiles& tiles = *picture.tree->tiles;
+    const int width = picture.sps->PicWidthInCtbsY, height = picture.sps->PicHeightInCtbsY;
+    filter_->begin_picture(regions.filter());
+
+    const picture_region region = regions[index];
+    for (uint32_t ctu = region.first; ctu < region.end; ctu++) {
+        const uint32_t address = tiles.to_raster(ctu);
+        if (!filter_->needs_finishing(address)) continue;
+        // All around have had their first pass, and those before this CTU also the finishing one.
+        const int x = int(address) % width, y = int(address) / width;
+        for (int row = std::max(y - 1, 0); row <= std::min(y + 1, height - 1); row++)
+            for (int column = std::max(x - 1, 0); column <= std::min(x + 1, width - 1); column++) {
+                const uint32_t other = uint32_t(row * width + column);
+                const bool before = tiles.to_tile_scan(other) < ctu;
+                picture.wait_for_region(other, before ? ctu_state::complete : ctu_state::filtered);
+            }
+        filter_->finish_ctu(address);
+        picture.advance(address, ctu_state::complete);
+    }
+}
+
+void region_decoder::give_up(picture_regions& regions, uint32_t index) {
+    picture_c& picture = regions.picture();
+    const picture_region region = regions[index];
+    for (uint32_t ctu = region.first; ctu < region.end; ctu++) {
+        const uint32_t address = picture.tree->tiles->to_raster(ctu);
+        if (picture.reached(address, ctu_state::filtered)) continue;
+        if (!picture.reached(address, ctu_state::parsed)) picture.tree->clear_record(address);
+        end_first_pass(picture, address);
+    }
+}
+
+} // namespace hevc::decoder::pipeline
