@@ -3,7 +3,6 @@
 
 #include "ctu/arithmetic_tables.hpp"
 
-#include <bit>
 #include <cstdint>
 #include <cstring>
 #include <span>
@@ -25,24 +24,18 @@ public:
     // context: pStateIdx x 2 + valMps.
     [[gnu::always_inline]] bool decode_decision(uint8_t& context) {
         const unsigned state = context;
-        const uint32_t lps = range_lps[state >> 1] >> (range_ >> 3 & 24) & 0xFF;
-        const uint32_t mps = range_ - lps;
+        const auto entry = uint32_t(range_lps[state] >> (range_ >> 2 & 48));
+        const uint32_t lps = entry & 0xFF, mps = range_ - lps;
         const uint64_t scaled = uint64_t{mps} << ahead_;
         if (offset_ < scaled) {
             context = next_state[state];
-            const int shift = int(mps >> 8) ^ 1;
-            range_ = mps << shift;
-            ahead_ -= shift;
-            if (ahead_ < window) refill();
+            renormalise(mps, int(mps >> 8) ^ 1);
             return state & 1;
         }
         offset_ -= scaled;
         context = next_state[state | 128];
-        const int shift = renormalisation_shift[lps >> 3];
-        range_ = lps << shift;
-        ahead_ -= shift;
-        if (ahead_ < window) refill();
-        return (state & 1) ^ 1;
+        renormalise(lps, entry >> 8 & 0xFF);
+        return !(state & 1);
     }
 
     [[gnu::always_inline]] bool decode_bypass() {
@@ -76,7 +69,7 @@ public:
     bool decode_terminate() {
         range_ -= 2;
         if (offset_ >= uint64_t{range_} << ahead_) return true;
-        renormalise(range_);
+        renormalise(range_, int(range_ >> 8) ^ 1);
         return false;
     }
 
@@ -87,8 +80,7 @@ public:
     }
 
 private:
-    [[gnu::always_inline]] void renormalise(uint32_t range) {
-        const int shift = std::countl_zero(range) - 23;
+    [[gnu::always_inline]] void renormalise(uint32_t range, int shift) {
         range_ = range << shift;
         ahead_ -= shift;
         if (ahead_ < window) refill();

@@ -31,10 +31,14 @@ constexpr uint8_t trans_idx_lps[64] = {0,  0,  1,  2,  2,  4,  4,  5,  6,  7,  8
 
 } // namespace
 
-constexpr std::array<uint32_t, 64> range_lps = [] {
-    std::array<uint32_t, 64> packed{};
-    for (unsigned state = 0; state < 64; ++state)
-        for (unsigned q = 0; q < 4; ++q) packed[state] |= uint32_t{range_tab_lps[state][q]} << 8 * q;
+constexpr std::array<uint64_t, 128> range_lps = [] {
+    std::array<uint64_t, 128> packed{};
+    for (unsigned state = 0; state < 128; ++state)
+        for (unsigned q = 0; q < 4; ++q) {
+            const uint32_t range = range_tab_lps[state / 2][q];
+            const uint64_t shift = std::countl_zero(range) - 23;
+            packed[state] |= (range | shift << 8) << 16 * q;
+        }
     return packed;
 }();
 
@@ -46,13 +50,6 @@ constexpr std::array<uint8_t, 256> next_state = [] {
             next[128 + 2 * state + mps] = uint8_t(2 * trans_idx_lps[state] + (state ? mps : 1 - mps));
         }
     return next;
-}();
-
-constexpr std::array<uint8_t, 32> renormalisation_shift = [] {
-    std::array<uint8_t, 32> shift{};
-    // Ranges below 8 are 6, 7 or, in the last state, 2; that one is reached by terminating bins only.
-    for (unsigned i = 0; i < 32; ++i) shift[i] = uint8_t(i ? std::countl_zero(8 * i) - 23 : 6);
-    return shift;
 }();
 
 constexpr std::array<uint32_t, 255> range_reciprocal = [] {

@@ -5,15 +5,13 @@
 
 namespace dec_hevc_core {
 
-// Table 9-46: by pStateIdx, the value for qRangeIdx 0 in the lowest byte.
-extern const std::array<uint32_t, 64> range_lps;
+// Table 9-46 by context byte (pStateIdx x 2 + valMps), 16 bits for each qRangeIdx, 0 in the lowest: the range
+// after the less probable symbol, and in the upper byte the shift that renormalises it.
+extern const std::array<uint64_t, 128> range_lps;
 
-// Table 9-47 for a context byte (pStateIdx x 2 + valMps) after the more probable symbol, and from entry 128
+// Table 9-47 for a context byte after the more probable symbol, and from entry 128
 // on after the other.
 extern const std::array<uint8_t, 256> next_state;
-
-// How far a range after the less probable symbol has to be shifted, by its upper 5 bits.
-extern const std::array<uint8_t, 32> renormalisation_shift;
 
 // Division of up to 30 bits by a range of 256 to 510: multiply by its entry and shift right.
 inline constexpr int reciprocal_shift = 39;

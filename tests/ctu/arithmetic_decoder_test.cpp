@@ -24,7 +24,7 @@ public:
         for (int i = 0; i < 9; ++i) read_bit();
     }
     bool decision(uint8_t& context) {
-        const uint32_t lps = range_lps[context >> 1] >> 8 * (range_ >> 6 & 3) & 0xFF;
+        const uint32_t lps = range_lps[context] >> 16 * (range_ >> 6 & 3) & 0xFF;
         range_ -= lps;
         const bool is_lps = offset_ >= range_;
         const bool bin = (context & 1) != is_lps;
