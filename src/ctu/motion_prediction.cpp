@@ -268,7 +268,7 @@ struct motion_predictor::collocated_block {
 bool motion_predictor::collocated_at(int x, int y, collocated_block& out) const {
     const uint32_t address = ctu_->address + uint32_t(x >> ctb_log2_);
     // Other pictures may be in flight.
-    collocated_->wait_for_region(address);
+    collocated_->wait_for_region(address, ctu_state::parsed);
 
     coding_tree_c& tree = *collocated_->tree;
     const ctu_data_record data = tree.record(address);
