@@ -6,7 +6,7 @@
 #include <cstring>
 #include <type_traits>
 
-// Makes a row, or a part of one, out of rows of up to three planes.
+// One row of each component. Those that a row template does not use may be null.
 using row_inputs = const uint8_t* const*;
 
 // `width` neighbouring samples, computed as numbers of 32 bits. A lane type for a wider instruction set

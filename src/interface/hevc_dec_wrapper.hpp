@@ -4,7 +4,7 @@
 
 #include "core/decoder_interface.hpp"
 #include "hevcin.h"
-#include "interface/converted_frame.hpp"
+#include "interface/frame_converter.hpp"
 
 #include <atomic>
 #include <memory>

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <cstdlib>
 #include <cstring>
 #include <functional>
 #include <random>
@@ -291,6 +292,62 @@ TEST(PixelConverter, DependsOnNothingButThePicture) {
             ASSERT_TRUE(many.gaps_are_untouched()) << format.fourcc;
         }
     }
+}
+
+// The pool may have other things to do, and come to the slices when the picture is long done.
+TEST(PixelConverter, DoesNotWaitForABusyPool) {
+    struct {
+        event_t started{true}, release{true};
+    } work;
+    const decoded_picture picture(full_range(64, 64, 1), [](int, int x, int y) { return x + y; });
+    const host_format& format = format_of("BGRA");
+    host_picture first(format, 64, 64), second(format, 64, 64), alone(format, 64, 64);
+    pixel_converter_c converter({});
+    SharedThreadPool pool({}, true, 1, 512, 1);
+    pool_task_t task;
+    task.argument = &work;
+    task.function = [](void* argument) {
+        auto* w = static_cast<decltype(work)*>(argument);
+        w->started.set();
+        w->release.wait();
+    };
+    pool.submit(task);
+    work.started.wait();
+    EXPECT_EQ(converter.run(first.record, picture, &pool, 8), conversion_result::done);
+    work.release.set();
+    EXPECT_EQ(converter.run(second.record, picture, &pool, 8), conversion_result::done);
+    EXPECT_EQ(pixel_converter_c({}).run(alone.record, picture), conversion_result::done);
+    EXPECT_EQ(first.memory, alone.memory);
+    EXPECT_EQ(second.memory, alone.memory);
+}
+
+int allocations_left, blocks_out;
+
+TEST(PixelConverter, CanGoOnWhenMemoryWasShort) {
+    const allocator_pair memory{[](size_t size) -> void* {
+                                    if (allocations_left-- <= 0) return nullptr;
+                                    ++blocks_out;
+                                    return std::malloc(size);
+                                },
+                                [](void* block) {
+                                    blocks_out -= block != nullptr;
+                                    std::free(block);
+                                }};
+    const decoded_picture picture(full_range(16, 16, 1, 10), [](int, int, int) { return 50; });
+    bool done = false;
+    for (int n = 0; !done; ++n) {
+        pixel_converter_c converter(memory);
+        host_picture host(format_of("BGRA"), 32, 24);
+        allocations_left = n;
+        const conversion_result result = converter.run(host.record, picture, nullptr, 2);
+        done = result == conversion_result::done;
+        if (done) continue;
+        ASSERT_EQ(result, conversion_result::out_of_memory);
+        EXPECT_TRUE(host.is_untouched());
+        allocations_left = 1000;
+        EXPECT_EQ(converter.run(host.record, picture, nullptr, 2), conversion_result::done);
+    }
+    EXPECT_EQ(blocks_out, 0);
 }
 
 TEST(PixelConverter, GivesTheTopLeftPartToASmallHost) {

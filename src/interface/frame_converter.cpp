@@ -1,4 +1,4 @@
-#include "interface/converted_frame.hpp"
+#include "interface/frame_converter.hpp"
 
 #include "interface/native_frame.hpp"
 
