@@ -209,7 +209,7 @@ TEST(PixelConverter, EnlargesAroundTheCentreOfSamples) {
                     const double column = place(x, width, size.width), row = place(y, height, size.height);
                     if (column < 1 || column > width - 2 || row < 1 || row > height - 2) continue;
                     for (int c = 0; c < 3; ++c)
-                        ASSERT_NEAR(host.component(c, x, y), 40 + 3 * column + 2 * row, 2.5)
+                        ASSERT_NEAR(host.component(c, x, y), 40 + 3 * column + 2 * row, 1.25)
                             << size.width << "x" << size.height << " at " << x << "," << y << " depth "
                             << depth;
                 }
