@@ -57,7 +57,7 @@ private:
 
     void run(uint32_t address, bool finishing);
     unsigned filter_variant_index(const ctu_surroundings& around) const;
-    void deblock(const ctu_surroundings& around, int column, int row, edge_arms arms);
+    void deblock(int x, int y, unsigned arms, const std::array<arm_parameters, 4>& parameters) const;
     void pad(const ctu_surroundings& around, unsigned component, bool finishing) const;
     bool chroma_waits(uint32_t address) const;
 

@@ -137,12 +137,17 @@ template <class Luma, class Chroma> struct CtuFilter<Luma, Chroma>::variants {
         for (int row = 0; row <= steps.last_row; ++row) {
             const unsigned row_arms =
                 arms_at(row, steps.last_row, !around.has_above, around.bottom_end, down_arm, up_arm);
+            const edge_parameters::grid_row edges(f.edges_, around, row);
             for (int column = 0; column <= steps.last_column; ++column) {
                 const unsigned arms = row_arms & open[slot_of(column != 0, row != 0)] &
                                       arms_at(column, steps.last_column, !around.has_left, around.right_end,
                                               right_arm, left_arm);
-                if (arms && is_due(around, column, row, 1, pass))
-                    f.deblock(around, column, row, static_cast<edge_arms>(arms));
+                if (arms == 0 || (arms == all_arms && edges.inside_block(column))) continue;
+                if (!is_due(around, column, row, 1, pass)) continue;
+                std::array<arm_parameters, 4> parameters;
+                if (const edge_arms found = edges.find(column, static_cast<edge_arms>(arms), parameters))
+                    f.deblock((around.column * Blocks + column) * 8, (around.row * Blocks + row) * 8, found,
+                              parameters);
             }
         }
     }
@@ -265,31 +270,27 @@ template <class Luma, class Chroma> bool CtuFilter<Luma, Chroma>::chroma_waits(u
            picture_->region_of[address] != picture_->region_of[0];
 }
 
+// x, y: the grid point in the luma plane.
 template <class Luma, class Chroma>
-void CtuFilter<Luma, Chroma>::deblock(const ctu_surroundings& around, int column, int row, edge_arms arms) {
-    std::array<arm_parameters, 4> parameters;
-    unsigned found = edges_.at(around, column, row, arms, parameters);
-    if (found == 0) return;
-    // Where an arm starts from the grid point, in steps of 4 samples along its edge.
-    static constexpr int start[4][2] = {{0, -4}, {0, 0}, {-4, 0}, {0, 0}};
-
+void CtuFilter<Luma, Chroma>::deblock(int x, int y, unsigned arms,
+                                      const std::array<arm_parameters, 4>& parameters) const {
+    // Two arms start 4 samples before the point, in every plane.
+    const auto start = [](const picture_plane& plane, int x, int y, int arm) {
+        return (y - 4 * (arm == up_arm)) * plane.stride + x - 4 * (arm == left_arm);
+    };
     const picture_plane& luma = picture_->planes[0];
-    const int x = (around.column << picture_->ctb_log2) + 8 * column,
-              y = (around.row << picture_->ctb_log2) + 8 * row;
-    for (; found; found &= found - 1) {
-        const int arm = std::countr_zero(found);
+    for (; arms; arms &= arms - 1) {
+        const int arm = std::countr_zero(arms);
         const arm_parameters& a = parameters[arm];
         const bool horizontal = arm >= left_arm;
-        const int dx = start[arm][0], dy = start[arm][1];
-        deblock_luma_kernels[horizontal][luma.depth - 8][a.sides](reinterpret_cast<Luma*>(luma.origin) +
-                                                                      (y + dy) * luma.stride + x + dx,
-                                                                  luma.stride, a.tc, a.beta);
+        deblock_luma_kernels[horizontal][luma.depth - 8][a.sides](
+            reinterpret_cast<Luma*>(luma.origin) + start(luma, x, y, arm), luma.stride, a.tc, a.beta);
         if (!a.chroma) continue;
         for (unsigned c = 0; c < 2; ++c) {
             const picture_plane& plane = picture_->planes[c + 1];
             deblock_chroma_kernels[horizontal][plane.depth - 8][a.sides](
-                reinterpret_cast<Chroma*>(plane.origin) + (y / 2 + dy) * plane.stride + x / 2 + dx,
-                plane.stride, a.chroma_tc[c]);
+                reinterpret_cast<Chroma*>(plane.origin) + start(plane, x / 2, y / 2, arm), plane.stride,
+                a.chroma_tc[c]);
         }
     }
 }

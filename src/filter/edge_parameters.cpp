@@ -32,39 +32,25 @@ bool close(const mv_field& a, int list_a, const mv_field& b, int list_b) {
 
 } // namespace
 
-struct edge_parameters::quadrant {
-    const block_info* block;
-    const cu_record* unit;
-    const mv_field* motion;
-    const filter_slice* slice;
-
-    int reference(int list) const {
-        const int index = motion->ref_idx[list];
-        return index < 0 ? -1 : slice->references[list][index];
-    }
-};
+inline int edge_parameters::quadrant::reference(int list) const {
+    const int index = motion->ref_idx[list];
+    return index < 0 ? -1 : slice->references[list][index];
+}
 
 edge_parameters::edge_parameters(const filter_picture& picture) : picture_(&picture) {
-    const unsigned ctb = 1u << picture.ctb_log2, motion_log2 = picture.min_cb_log2 - 1u;
-    step_mask_ = static_cast<uint8_t>(ctb / 8 - 1);
-    motion_row_shift_ = static_cast<uint8_t>(picture.ctb_log2 - motion_log2);
+    const unsigned ctb = 1u << picture.ctb_log2, motion_log2 = picture.min_cb_log2 - 1u,
+                   motion_row_shift = picture.ctb_log2 - motion_log2;
+    step_mask_ = static_cast<int>(ctb / 8 - 1);
     for (unsigned step = 0; step <= ctb / 8; ++step)
         for (unsigned after = 0; after < 2; ++after) {
             const unsigned x = (8 * step + after - 1) & (ctb - 1);
-            places_[step][after] = {static_cast<uint8_t>(z_index(x >> picture.min_tb_log2)),
-                                    static_cast<uint8_t>(z_index(x >> picture.min_cb_log2)),
-                                    static_cast<uint8_t>(x >> motion_log2)};
+            const unsigned block = z_index(x >> picture.min_tb_log2),
+                           unit = z_index(x >> picture.min_cb_log2), motion = x >> motion_log2;
+            columns_[step][after] = {static_cast<uint16_t>(block), static_cast<uint16_t>(unit),
+                                     static_cast<uint16_t>(motion)};
+            rows_[step][after] = {static_cast<uint16_t>(block << 1), static_cast<uint16_t>(unit << 1),
+                                  static_cast<uint16_t>(motion << motion_row_shift)};
         }
-}
-
-// Most points lie inside a transform block of a coding unit with a single prediction block.
-bool edge_parameters::inside_block(const ctu_surroundings& around, int column, int row) const {
-    const grid_place &x = places_[column][1], &y = places_[row][1];
-    const dec_hevc_core::ctu_data_record& own = around.data[own_ctu];
-    const int inside = step_mask_ >> own.blocks[x.block | y.block << 1].depth;
-    if ((inside & column) == 0 || (inside & row) == 0) return false;
-    const cu_record& unit = own.units[x.unit | y.unit << 1];
-    return (unit.split_x | unit.split_y) == 0;
 }
 
 // Boundary strength of an edge between p and q, which has the samples after it (8.7.2.4).
@@ -81,55 +67,61 @@ unsigned edge_parameters::boundary_strength(const quadrant& p, const quadrant& q
     return same ? 0 : 1;
 }
 
-arm_parameters edge_parameters::thresholds(const quadrant& p, const quadrant& q, unsigned strength,
-                                           bool on_chroma_grid) const {
+void edge_parameters::set_thresholds(arm_parameters& arm, const quadrant& p, const quadrant& q,
+                                     unsigned strength) const {
     const int qp = (p.block->qp + q.block->qp + 1) >> 1;
     const int tc_offset = q.slice->tc_offset + 2 * (strength == 2);
     const auto tc = [&](int q) { return tc_table[std::clamp(q + tc_offset, 0, 53)]; };
-    arm_parameters a{};
-    a.sides =
-        static_cast<uint8_t>((p.block->filter_exempt ? 0 : p_side) | (q.block->filter_exempt ? 0 : q_side));
-    a.beta = beta_table[std::clamp(qp + q.slice->beta_offset, 0, 51)];
-    a.tc = tc(qp);
-    a.chroma = on_chroma_grid && strength == 2;
-    if (a.chroma) {
-        a.chroma_tc[0] = tc(chroma_qp(qp + picture_->cb_qp_offset));
-        a.chroma_tc[1] = tc(chroma_qp(qp + picture_->cr_qp_offset));
+    arm.beta = beta_table[std::clamp(qp + q.slice->beta_offset, 0, 51)];
+    arm.tc = tc(qp);
+    if (arm.chroma) {
+        arm.chroma_tc[0] = tc(chroma_qp(qp + picture_->cb_qp_offset));
+        arm.chroma_tc[1] = tc(chroma_qp(qp + picture_->cr_qp_offset));
     }
-    return a;
 }
 
-edge_arms edge_parameters::at(const ctu_surroundings& around, int column, int row, edge_arms arms,
-                              std::array<arm_parameters, 4>& parameters) const {
-    if (arms == all_arms && inside_block(around, column, row)) return 0;
+edge_parameters::grid_row::grid_row(const edge_parameters& edges, const ctu_surroundings& around, int row)
+    : edges_(edges), row_(row) {
+    for (unsigned below = 0; below < 2; ++below)
+        for (unsigned own = 0; own < 2; ++own) {
+            const unsigned slot = slot_of(own, row != 0 || below);
+            const dec_hevc_core::ctu_data_record& data = around.data[slot];
+            const grid_place& place = edges.rows_[row][below];
+            bases_[below][own] = {data.blocks + place.block, data.units + place.unit,
+                                  data.motion + place.motion, around.slice[slot]};
+        }
+}
 
-    const auto quadrant_at = [&](unsigned right, unsigned down) -> quadrant {
-        const grid_place &x = places_[column][right], &y = places_[row][down];
-        const unsigned slot = slot_of(column != 0 || right, row != 0 || down);
-        const dec_hevc_core::ctu_data_record& data = around.data[slot];
-        return {data.blocks + (x.block | y.block << 1), data.units + (x.unit | y.unit << 1),
-                data.motion + (x.motion | y.motion << motion_row_shift_), around.slice[slot]};
+edge_arms edge_parameters::grid_row::find(int column, edge_arms arms,
+                                          std::array<arm_parameters, 4>& parameters) const {
+    const auto quadrant_at = [&](unsigned below, unsigned after) -> quadrant {
+        const quadrant& base = bases_[below][column != 0 || after];
+        const grid_place& place = edges_.columns_[column][after];
+        return {base.block + place.block, base.unit + place.unit, base.motion + place.motion, base.slice};
     };
-    const quadrant up_left = quadrant_at(0, 0), up_right = quadrant_at(1, 0), down_left = quadrant_at(0, 1),
+    const quadrant up_left = quadrant_at(0, 0), up_right = quadrant_at(0, 1), down_left = quadrant_at(1, 0),
                    down_right = quadrant_at(1, 1);
 
-    const bool on_chroma_grid = ((column | row) & 1) == 0;
+    const bool on_chroma_grid = ((column | row_) & 1) == 0;
     unsigned found = 0;
     // step: the edge's place in q's CTB; split: that of a prediction block's border in q's coding unit.
     const auto examine = [&](edge_arm arm, const quadrant& p, const quadrant& q, int step, int split) {
-        const bool transform_edge = (step_mask_ >> q.block->depth & step) == 0;
+        const bool transform_edge = (edges_.step_mask_ >> q.block->depth & step) == 0;
         if (!(arms >> arm & 1) ||
-            (!transform_edge && (split == 0 || split != 8 * (step_mask_ >> q.unit->depth & step))))
+            (!transform_edge && (split == 0 || split != 8 * (edges_.step_mask_ >> q.unit->depth & step))))
             return;
         const unsigned strength = boundary_strength(p, q, transform_edge);
-        if (strength == 0) return;
-        parameters[arm] = thresholds(p, q, strength, on_chroma_grid);
-        found |= (parameters[arm].sides != 0) << arm;
+        const int sides = (p.block->filter_exempt ? 0 : p_side) | (q.block->filter_exempt ? 0 : q_side);
+        if (strength == 0 || sides == 0) return;
+        found |= 1u << arm;
+        parameters[arm].sides = static_cast<uint8_t>(sides);
+        parameters[arm].chroma = on_chroma_grid && strength == 2;
+        edges_.set_thresholds(parameters[arm], p, q, strength);
     };
     examine(up_arm, up_left, up_right, column, up_right.unit->split_x);
     examine(down_arm, down_left, down_right, column, down_right.unit->split_x);
-    examine(left_arm, up_left, down_left, row, down_left.unit->split_y);
-    examine(right_arm, up_right, down_right, row, down_right.unit->split_y);
+    examine(left_arm, up_left, down_left, row_, down_left.unit->split_y);
+    examine(right_arm, up_right, down_right, row_, down_right.unit->split_y);
     return static_cast<edge_arms>(found);
 }
 

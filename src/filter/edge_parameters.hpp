@@ -24,31 +24,58 @@ struct arm_parameters {
 // Finds boundary strengths and thresholds from what syntax decoding left (8.7.2.3 to 8.7.2.5).
 class edge_parameters {
 public:
+    class grid_row;
+
     edge_parameters() = default;
     explicit edge_parameters(const filter_picture& picture);
 
-    // column, row: the grid point, in steps of 8 samples from the CTU's upper left. Returns those of the
-    // `arms` that are to be filtered, and how. The four quadrants around the point lie in the CTUs of
-    // `around`.
-    edge_arms at(const ctu_surroundings& around, int column, int row, edge_arms arms,
-                 std::array<arm_parameters, 4>& parameters) const;
-
 private:
-    struct quadrant;
-    // Where the samples just before and just after a grid line lie in the grids of a CTB: bits for z-scan
-    // order, or a plain index.
-    struct grid_place {
-        uint8_t block, unit, motion;
+    // What lies next to an edge, in one of the four quadrants around a grid point.
+    struct quadrant {
+        const dec_hevc_core::block_info* block;
+        const dec_hevc_core::cu_record* unit;
+        const dec_hevc_core::mv_field* motion;
+        const filter_slice* slice;
+
+        int reference(int list) const;
     };
-    bool inside_block(const ctu_surroundings& around, int column, int row) const;
+    // Where the samples just before and just after a grid line lie in the arrays of a CTB: a column's and a
+    // row's places add up to an index.
+    struct grid_place {
+        uint16_t block, unit, motion;
+    };
     static unsigned boundary_strength(const quadrant& p, const quadrant& q, bool transform_edge);
-    arm_parameters thresholds(const quadrant& p, const quadrant& q, unsigned strength,
-                              bool on_chroma_grid) const;
+    void set_thresholds(arm_parameters& arm, const quadrant& p, const quadrant& q, unsigned strength) const;
 
     const filter_picture* picture_ = nullptr;
-    uint8_t step_mask_ = 0;                             // steps of a CTB - 1
-    uint8_t motion_row_shift_ = 0;                      // log2 of motion units in a row
-    std::array<std::array<grid_place, 2>, 9> places_{}; // [step][0 before, 1 after the line]
+    int step_mask_ = 0;                                           // steps of a CTB - 1
+    std::array<std::array<grid_place, 2>, 9> columns_{}, rows_{}; // [step][0 before, 1 after the line]
+};
+
+// The grid points of a CTU in one row; steps count 8 samples from the CTU's upper left. What lies around them
+// is in the CTUs of `around`.
+class edge_parameters::grid_row {
+public:
+    grid_row(const edge_parameters& edges, const ctu_surroundings& around, int row);
+
+    // Most points have no edge: they lie inside a transform block of a coding unit with a single prediction
+    // block. For points that have CTBs on all sides.
+    bool inside_block(int column) const {
+        const grid_place& place = edges_.columns_[column][1];
+        const quadrant& after = bases_[1][1];
+        const int inside = edges_.step_mask_ >> after.block[place.block].depth;
+        if ((inside & column) == 0 || (inside & row_) == 0) return false;
+        const dec_hevc_core::cu_record& unit = after.unit[place.unit];
+        return (unit.split_x | unit.split_y) == 0;
+    }
+
+    // Returns those of the `arms` that are to be filtered, and how.
+    edge_arms find(int column, edge_arms arms, std::array<arm_parameters, 4>& parameters) const;
+
+private:
+    const edge_parameters& edges_;
+    int row_;
+    quadrant bases_[2][2]; // [0 above, 1 below the line][0 CTU to the left, 1 own column]
 };
 
 } // namespace hevc::decoder::Filter
