@@ -38,22 +38,26 @@ unsigned available_neighbours(const ctu_context& ctu) {
 
 // Another picture in flight may still be working on the part that a block refers to.
 void wait_for_samples(const ctu_context& ctu, picture_c& reference, int x, int y, int width, int height) {
-    // What the interpolation filter reads around the block, and how far the in-loop filters lag behind.
-    constexpr int before = 8, after = 24;
     const sps_t& sps = *ctu.sps;
-    auto ctb = [&](int position, int count) {
-        return std::clamp(position >> sps.CtbLog2SizeY, 0, count - 1);
+    struct span {
+        int first, last;
     };
-    const int last_column = ctb(x + width + after, sps.PicWidthInCtbsY);
-    const int last_row = ctb(y + height + after, sps.PicHeightInCtbsY);
-    int first_column = last_column, first_row = last_row;
-    // A single slice and tile is complete above and left of any CTU that is.
-    if (reference.tree->segments.by_slice.count() > 1 || reference.tree->tiles->count() > 1) {
-        first_column = ctb(x - before, sps.PicWidthInCtbsY);
-        first_row = ctb(y - before, sps.PicHeightInCtbsY);
+    const auto ctbs = [&](int from, int size, int picture_size, int count) -> span {
+        // What the interpolation filters read around the block; outside the picture, its outermost samples.
+        const int first = std::clamp(from - 3, 0, picture_size - 1);
+        const int last = std::clamp(from + size + 3, 0, picture_size - 1);
+        // In chroma, the in-loop filters lag 11 samples behind.
+        return {first >> sps.CtbLog2SizeY, std::min((last + 22) >> sps.CtbLog2SizeY, count - 1)};
+    };
+    span columns = ctbs(x, width, sps.pic_width_in_luma_samples, sps.PicWidthInCtbsY);
+    span rows = ctbs(y, height, sps.pic_height_in_luma_samples, sps.PicHeightInCtbsY);
+    // With a single slice and tile, all above and left of a complete CTU is complete.
+    if (reference.tree->segments.by_slice.count() == 1 && reference.tree->tiles->count() == 1) {
+        columns.first = columns.last;
+        rows.first = rows.last;
     }
-    for (int row = first_row; row <= last_row; row++)
-        for (int column = first_column; column <= last_column; column++)
+    for (int row = rows.first; row <= rows.last; row++)
+        for (int column = columns.first; column <= columns.last; column++)
             reference.wait_for_region(uint32_t(row) * sps.PicWidthInCtbsY + uint32_t(column));
 }
 

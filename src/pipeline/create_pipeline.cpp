@@ -1,5 +1,7 @@
 #include "core/decoder.hpp"
+#include "pipeline/multi_threaded.hpp"
 #include "pipeline/single_threaded.hpp"
+#include "platform/processor.hpp"
 
 namespace hevc::decoder::pipeline {
 
@@ -24,7 +26,20 @@ type choose_type(const param_set_refs& refs) {
 }
 
 std::unique_ptr<queue> create_pipeline(const param_set_refs& refs) {
-    return make_object<stp>(refs.decoder->memory(), choose_type(refs), refs);
+    const allocator_pair& memory = refs.decoder->memory();
+    const type asked = choose_type(refs);
+    if ((asked & type::threading) != type::single_threaded) {
+        std::unique_ptr<SharedThreadPool> own;
+        SharedThreadPool* pool = refs.decoder->shared_pool();
+        if (!pool) {
+            own = make_object<SharedThreadPool>(memory, false, int(wanted_threads(*refs.decoder)), 16384u,
+                                                int(cpu_count()));
+            pool = own.get();
+        }
+        // Without threads to be had, the one that pushes the stream does it all.
+        if (pool->worker_count()) return make_object<mtp>(memory, asked, refs, std::move(own), *pool);
+    }
+    return make_object<stp>(memory, asked, refs);
 }
 
 } // namespace hevc::decoder::pipeline

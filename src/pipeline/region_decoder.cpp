@@ -74,7 +74,7 @@ void region_decoder::end_first_pass(picture_c& picture, uint32_t address) {
     picture.advance(address, filter_->needs_finishing(address) ? ctu_state::filtered : ctu_state::complete);
 }
 
-void region_decoder::finish(picture_regions& regions, uint32_t index) {
+void region_decoder::finish(picture_regions& regions, uint32_t index, bool filter) {
     picture_c& picture = regions.picture();
     const Tiles& tiles = *picture.tree->tiles;
     const int width = picture.sps->PicWidthInCtbsY, height = picture.sps->PicHeightInCtbsY;
@@ -92,7 +92,7 @@ void region_decoder::finish(picture_regions& regions, uint32_t index) {
                 const bool before = tiles.to_tile_scan(other) < ctu;
                 picture.wait_for_region(other, before ? ctu_state::complete : ctu_state::filtered);
             }
-        filter_->finish_ctu(address);
+        if (filter) filter_->finish_ctu(address);
         picture.advance(address, ctu_state::complete);
     }
 }

@@ -18,8 +18,9 @@ public:
     // damaged; what was decoded until then stays.
     void decode(picture_regions& regions, uint32_t index);
 
-    // Filters across the borders with the regions before. Every region is decoded or given up.
-    void finish(picture_regions& regions, uint32_t index);
+    // Filters across the borders with the regions before. Every region is being decoded. After an error,
+    // called once more without the filter.
+    void finish(picture_regions& regions, uint32_t index, bool filter = true);
 
     // After an error: nobody may wait for the rest of the region, or read what was there before.
     void give_up(picture_regions& regions, uint32_t index);

@@ -1,0 +1,202 @@
+#include "pipeline/multi_threaded.hpp"
+
+#include "core/decoder.hpp"
+#include "pipeline/picture_steps.hpp"
+#include "platform/processor.hpp"
+#include "platform/recovery.hpp"
+
+#include <algorithm>
+
+namespace hevc::decoder::pipeline {
+
+using namespace dec_hevc_core;
+
+uint32_t wanted_threads(const decoder_c& decoder) {
+    const uint32_t threads = decoder.settings().thread_count;
+    return threads ? threads : cpu_count();
+}
+
+struct mtp::picture_in_flight {
+    picture_in_flight(const allocator_pair& memory, picture_division division)
+        : regions(memory, division, true) {}
+
+    bool has_ended() const { return ended_parts == parts; }
+
+    picture_ref picture;
+    param_set_refs following;
+    picture_regions regions;
+    uint32_t parts = 0, started_parts = 0, ended_parts = 0;
+    std::atomic<bool> damaged{false};
+};
+
+// Decodes one part after another.
+class mtp::DecodingTask final : public SwitchingTask {
+public:
+    DecodingTask(mtp& pipeline, const param_set_refs& refs)
+        : SwitchingTask(pipeline.pool_), pipeline_(pipeline), decoder_(refs) {}
+
+    part part_;
+
+private:
+    void run() override { pipeline_.run_part(decoder_, part_); }
+    void ended() override { pipeline_.part_ended(*this); }
+
+    mtp& pipeline_;
+    region_decoder decoder_;
+};
+
+mtp::mtp(const allocator_pair& memory, type asked_for, const param_set_refs& refs,
+         std::unique_ptr<SharedThreadPool> own_pool, SharedThreadPool& pool)
+    : queue(memory),
+      type_(asked_for),
+      decoder_(*refs.decoder),
+      thread_count_(wanted_threads(*refs.decoder)),
+      own_pool_(std::move(own_pool)),
+      pool_(pool),
+      in_flight_(memory),
+      spare_(memory),
+      tasks_(memory),
+      idle_tasks_(memory) {
+    in_flight_.reserve(dpb_c::max_pictures);
+    spare_.reserve(dpb_c::max_pictures);
+    // More than workers: a task that waits for another picture keeps its place.
+    const uint32_t workers = pool_.worker_count(), count = workers + std::min(2 * workers, 64u);
+    tasks_.reserve(count);
+    idle_tasks_.reserve(count);
+    for (uint32_t i = 0; i < count; i++) {
+        tasks_.push_back(std::make_unique<DecodingTask>(*this, refs));
+        idle_tasks_.push_back(tasks_.back().get());
+    }
+}
+
+mtp::~mtp() { wait_idle(); }
+
+bool mtp::decode_picture(picture_ref picture, const param_set_refs& following) {
+    if ((type_ & type::variant) == type::leave_undecoded) return false;
+
+    std::unique_lock lock(mutex_);
+    if ((type_ & type::threading) == type::one_picture)
+        changed_.wait(lock, [this] { return in_flight_.empty(); });
+    if (spare_.empty()) spare_.push_back(std::make_unique<picture_in_flight>(memory(), division_of(type_)));
+    std::unique_ptr<picture_in_flight> entry = std::move(spare_.back());
+    spare_.pop_back();
+    lock.unlock();
+
+    entry->parts = entry->started_parts = entry->ended_parts = 0;
+    entry->damaged = false;
+    entry->following = following;
+    bool last = true;
+    try {
+        last = begin_picture(*this, *picture, following);
+        if (!picture->is(picture_state::skipped)) {
+            entry->regions.begin(*picture);
+            const uint32_t regions = entry->regions.count();
+            entry->parts = regions + (entry->regions.need_finishing() ? regions - 1 : 0);
+        }
+    } catch (const std::bad_alloc&) {
+        entry->damaged = true; // it ends undecoded, since others may wait for it already
+    }
+
+    lock.lock();
+    entry->picture = std::move(picture);
+    in_flight_.push_back(std::move(entry));
+    start_tasks();
+    end_pictures(lock); // one without parts
+    return last;
+}
+
+mtp::part mtp::next_part() {
+    for (const auto& picture : in_flight_)
+        if (picture->started_parts < picture->parts) return {picture.get(), picture->started_parts++};
+    return {};
+}
+
+void mtp::start_tasks() {
+    while (!idle_tasks_.empty()) {
+        const part part = next_part();
+        if (!part.picture) return;
+        idle_tasks_.back()->part_ = part;
+        idle_tasks_.back()->start();
+        idle_tasks_.pop_back();
+    }
+}
+
+void mtp::run_part(region_decoder& decoder, const part& part) {
+    picture_regions& regions = part.picture->regions;
+    const uint32_t count = regions.count();
+    const bool border = part.index >= count;
+    const uint32_t region = border ? part.index - count + 1 : part.index;
+    if (run_guarded_noexcept(
+            [&] { border ? decoder.finish(regions, region) : decoder.decode(regions, region); }))
+        return;
+    part.picture->damaged = true;
+    border ? decoder.finish(regions, region, false) : decoder.give_up(regions, region);
+}
+
+void mtp::part_ended(DecodingTask& task) {
+    std::unique_lock lock(mutex_);
+    task.part_.picture->ended_parts++;
+    end_pictures(lock);
+    task.part_ = next_part();
+    if (task.part_.picture) return task.start();
+    idle_tasks_.push_back(&task);
+    changed_.notify_all();
+}
+
+void mtp::end_pictures(std::unique_lock<std::mutex>& lock) {
+    if (ending_) return; // that thread looks again
+    ending_ = true;
+    while (!in_flight_.empty() && in_flight_.front()->has_ended()) {
+        picture_in_flight& entry = *in_flight_.front();
+        lock.unlock(); // the host is called
+        if (entry.damaged) report_damage(*entry.picture);
+        finish_picture(std::move(entry.picture), entry.following);
+        lock.lock();
+        spare_.push_back(std::move(in_flight_.front()));
+        in_flight_.erase(in_flight_.begin());
+        pictures_ended_++;
+        changed_.notify_all();
+    }
+    ending_ = false;
+    changed_.notify_all();
+}
+
+void mtp::wait_for_ctu(ctu_progress& ctu, ctu_state state) { waiters_.wait(ctu, state); }
+void mtp::ctu_advanced(ctu_progress& ctu) { waiters_.wake(ctu); }
+
+bool mtp::ensure_free_picture() {
+    for (;;) {
+        std::unique_lock lock(mutex_);
+        const uint64_t seen = pictures_ended_;
+        const bool in_flight = !in_flight_.empty();
+        lock.unlock();
+        if (!decoder_.dpb().all_pictures_busy()) return true;
+        if (decoder_.deliver_output()) return false;
+        if (!in_flight) {
+            decoder_.dpb().grow_pool();
+            return true;
+        }
+        lock.lock();
+        changed_.wait(lock, [&] { return pictures_ended_ != seen; });
+    }
+}
+
+void mtp::wait_idle() {
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock,
+                  [this] { return in_flight_.empty() && !ending_ && idle_tasks_.size() == tasks_.size(); });
+}
+
+bool mtp::config_differs(const param_set_refs& refs) const {
+    if (!refs.complete()) return false;
+    return choose_type(refs) != type_ ||
+           ((type_ & type::division) != type::plain && wanted_threads(decoder_) != thread_count_);
+}
+
+bool mtp::get_thread_pool(SharedThreadPool*& pool, uint32_t& thread_count) const {
+    pool = &pool_;
+    thread_count = pool_.worker_count();
+    return true;
+}
+
+} // namespace hevc::decoder::pipeline

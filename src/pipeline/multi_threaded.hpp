@@ -1,0 +1,70 @@
+// Decodes on all cores: the regions of one picture side by side, or several pictures at once.
+#pragma once
+
+#include "core/pipeline_queue.hpp"
+#include "pipeline/picture_regions.hpp"
+#include "pipeline/region_decoder.hpp"
+#include "pipeline/switching_task.hpp"
+
+#include <condition_variable>
+#include <mutex>
+
+namespace hevc::decoder::pipeline {
+
+// A picture is cut into parts: one for each region, and one for each border that the in-loop filter has to
+// finish. Parts are started strictly in the order of the pictures and, in a picture, regions before borders.
+// Whatever a part waits for belongs to parts started before it, so the oldest one can always go on, however
+// few tasks there are. Pictures end in decoding order.
+class mtp final : public queue {
+public:
+    // The pool must have workers.
+    mtp(const allocator_pair& memory, type asked_for, const dec_hevc_core::param_set_refs& refs,
+        std::unique_ptr<SharedThreadPool> own_pool, SharedThreadPool& pool);
+    ~mtp() override;
+
+    bool decode_picture(dec_hevc_core::picture_ref picture,
+                        const dec_hevc_core::param_set_refs& following) override;
+    void wait_for_ctu(dec_hevc_core::ctu_progress& ctu, dec_hevc_core::ctu_state state) override;
+    void ctu_advanced(dec_hevc_core::ctu_progress& ctu) override;
+    bool ensure_free_picture() override;
+    void wait_idle() override;
+    bool config_differs(const dec_hevc_core::param_set_refs& refs) const override;
+    bool get_thread_pool(SharedThreadPool*& pool, uint32_t& thread_count) const override;
+
+private:
+    struct picture_in_flight;
+    class DecodingTask;
+    struct part {
+        picture_in_flight* picture = nullptr;
+        uint32_t index = 0;
+    };
+
+    // These need the lock.
+    part next_part();
+    void start_tasks();
+    void end_pictures(std::unique_lock<std::mutex>& lock);
+
+    void run_part(region_decoder& decoder, const part& part);
+    void part_ended(DecodingTask& task);
+
+    const type type_;
+    dec_hevc_core::decoder_c& decoder_;
+    const uint32_t thread_count_; // as the settings asked for it
+    const std::unique_ptr<SharedThreadPool> own_pool_;
+    SharedThreadPool& pool_;
+    ctu_waiters waiters_;
+
+    std::mutex mutex_;
+    std::condition_variable changed_; // a picture or a task has come to its end
+    dec_hevc_core::host_vector<std::unique_ptr<picture_in_flight>> in_flight_; // in decoding order
+    dec_hevc_core::host_vector<std::unique_ptr<picture_in_flight>> spare_;
+    dec_hevc_core::host_vector<std::unique_ptr<DecodingTask>> tasks_;
+    dec_hevc_core::host_vector<DecodingTask*> idle_tasks_;
+    uint64_t pictures_ended_ = 0;
+    bool ending_ = false; // a thread is taking pictures out
+};
+
+// The number of workers that the decoder's settings ask for.
+uint32_t wanted_threads(const dec_hevc_core::decoder_c& decoder);
+
+} // namespace hevc::decoder::pipeline
