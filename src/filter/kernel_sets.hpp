@@ -14,5 +14,6 @@ struct sao_kernel_set {
     sao_kernel_table<uint16_t> samples_16;
 };
 extern const sao_kernel_set sao_kernels_ssse3;
+extern const sao_kernel_set sao_kernels_avx2;
 
 } // namespace hevc::decoder::Filter

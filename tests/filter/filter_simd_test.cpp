@@ -85,7 +85,7 @@ void compare_sao(sao_kernel<Sample> portable, sao_kernel<Sample> faster, int typ
 }
 
 template <class Sample>
-void check_sao(const sao_kernel_table<Sample>& portable, const sao_kernel_table<Sample>& set) {
+void check_slots(const sao_kernel_table<Sample>& portable, const sao_kernel_table<Sample>& set) {
     for (size_t type = 0; type < 2; ++type)
         for (size_t row = 0; row < set[type].size(); ++row)
             for (size_t kind = 0; kind < sao_kernel_kinds; ++kind) {
@@ -97,6 +97,11 @@ void check_sao(const sao_kernel_table<Sample>& portable, const sao_kernel_table<
             }
 }
 
+void check_sao(const sao_kernel_set& set) {
+    check_slots<uint8_t>(sao_kernels_8, set.samples_8);
+    check_slots<uint16_t>(sao_kernels_16, set.samples_16);
+}
+
 TEST(FilterSimd, Sse2DeblocksLikePortableKernels) { check_deblocking(deblock_luma_kernels_sse2); }
 
 TEST(FilterSimd, Ssse3DeblocksLikePortableKernels) {
@@ -106,8 +111,12 @@ TEST(FilterSimd, Ssse3DeblocksLikePortableKernels) {
 
 TEST(FilterSimd, Ssse3FindsOffsetsLikePortableKernels) {
     if (!cpu_feature_enabled(cpu_ssse3)) GTEST_SKIP() << "no SSSE3";
-    check_sao<uint8_t>(sao_kernels_8, sao_kernels_ssse3.samples_8);
-    check_sao<uint16_t>(sao_kernels_16, sao_kernels_ssse3.samples_16);
+    check_sao(sao_kernels_ssse3);
+}
+
+TEST(FilterSimd, Avx2FindsOffsetsLikePortableKernels) {
+    if (!cpu_avx2_usable()) GTEST_SKIP() << "no AVX2";
+    check_sao(sao_kernels_avx2);
 }
 
 } // namespace

@@ -9,75 +9,141 @@ using hevc::decoder::Filter::sao_area;
 using hevc::decoder::Filter::sao_kernel;
 using hevc::decoder::Filter::sao_kernel_table;
 
-// Samples and deltas in lanes of their own size. A table holds up to 8 deltas of 16 bits; `lookup` takes
-// indices below 8, and 16 of them in bytes.
+// ---- Samples and deltas in lanes of their own size, in half or all of the widest register
+
+#ifdef __AVX2__
+using widest_register = __m256i;
+SIMD_INLINE __m256i repeat(__m128i v) { return _mm256_broadcastsi128_si256(v); }
+SIMD_INLINE __m128i first_half(__m256i v) { return _mm256_castsi256_si128(v); }
+#else
+using widest_register = __m128i;
+SIMD_INLINE __m128i repeat(__m128i v) { return v; }
+SIMD_INLINE __m128i first_half(__m128i v) { return v; }
+#endif
+constexpr int widest_bytes = sizeof(widest_register);
+
+template <int Bytes> SIMD_INLINE auto load_row(const void* p) {
+    if constexpr (Bytes == 32)
+        return load<16>(p);
+    else
+        return load_bytes<Bytes>(p);
+}
+template <int Bytes> SIMD_INLINE void store_row(void* p, auto value) {
+    if constexpr (Bytes == 32)
+        store<16>(p, value);
+    else
+        store_bytes<Bytes>(p, value);
+}
+// A constant, for rows of so many bytes.
+template <int Bytes> SIMD_INLINE auto constant_for(widest_register v) {
+    if constexpr (Bytes == 32)
+        return v;
+    else
+        return first_half(v);
+}
+
+// sign_of_difference: of a and b, as 1, 0 or -1. lookup: the table has eight words, and indices are below 8.
 template <class Sample> struct sao_lanes;
 
 template <> struct sao_lanes<uint8_t> {
-    static constexpr int widest = 16;
+    static SIMD_INLINE __m128i all(int v) { return _mm_set1_epi8(char(v)); }
+    static SIMD_INLINE __m128i table(__m128i words) { return _mm_packs_epi16(words, words); }
 
-    static SIMD_INLINE __m128i all(int value) { return _mm_set1_epi8(char(value)); }
     static SIMD_INLINE __m128i sum(__m128i a, __m128i b) { return _mm_add_epi8(a, b); }
     static SIMD_INLINE __m128i difference(__m128i a, __m128i b) { return _mm_sub_epi8(a, b); }
     static SIMD_INLINE __m128i lower(__m128i a, __m128i b) { return _mm_min_epu8(a, b); }
-    // 1, 0 or -1
+    static SIMD_INLINE __m128i lookup(__m128i table, __m128i index) { return _mm_shuffle_epi8(table, index); }
     static SIMD_INLINE __m128i sign_of_difference(__m128i a, __m128i b) {
         const __m128i larger = _mm_max_epu8(a, b);
         return _mm_sub_epi8(_mm_cmpeq_epi8(larger, b), _mm_cmpeq_epi8(larger, a));
     }
-    static SIMD_INLINE __m128i table(__m128i words) { return _mm_packs_epi16(words, words); }
-    static SIMD_INLINE __m128i lookup(__m128i table, __m128i index) { return _mm_shuffle_epi8(table, index); }
-
     // Less 128, samples saturate like signed numbers.
-    static SIMD_INLINE __m128i add_clipped(__m128i samples, __m128i deltas, int) {
+    static SIMD_INLINE __m128i add_clipped(__m128i samples, __m128i deltas, __m128i) {
         const __m128i middle = all(0x80);
         return _mm_xor_si128(_mm_adds_epi8(_mm_xor_si128(samples, middle), deltas), middle);
     }
+#ifdef __AVX2__
+    static SIMD_INLINE __m256i sum(__m256i a, __m256i b) { return _mm256_add_epi8(a, b); }
+    static SIMD_INLINE __m256i difference(__m256i a, __m256i b) { return _mm256_sub_epi8(a, b); }
+    static SIMD_INLINE __m256i lower(__m256i a, __m256i b) { return _mm256_min_epu8(a, b); }
+    static SIMD_INLINE __m256i lookup(__m256i table, __m256i index) {
+        return _mm256_shuffle_epi8(table, index);
+    }
+    static SIMD_INLINE __m256i sign_of_difference(__m256i a, __m256i b) {
+        const __m256i larger = _mm256_max_epu8(a, b);
+        return _mm256_sub_epi8(_mm256_cmpeq_epi8(larger, b), _mm256_cmpeq_epi8(larger, a));
+    }
+    static SIMD_INLINE __m256i add_clipped(__m256i samples, __m256i deltas, __m256i) {
+        const __m256i middle = repeat(all(0x80));
+        return _mm256_xor_si256(_mm256_adds_epi8(_mm256_xor_si256(samples, middle), deltas), middle);
+    }
+#endif
 };
 
 template <> struct sao_lanes<uint16_t> {
-    static constexpr int widest = 8;
+    static SIMD_INLINE __m128i all(int v) { return _mm_set1_epi16(short(v)); }
+    static SIMD_INLINE __m128i table(__m128i words) { return words; }
 
-    static SIMD_INLINE __m128i all(int value) { return _mm_set1_epi16(short(value)); }
-    static SIMD_INLINE __m128i sum(__m128i a, __m128i b) { return _mm_add_epi16(a, b); }
+    static SIMD_INLINE auto sum(auto a, auto b) { return add(a, b); }
+    static SIMD_INLINE auto add_clipped(auto samples, auto deltas, auto max) {
+        return clip(add(samples, deltas), max);
+    }
     static SIMD_INLINE __m128i difference(__m128i a, __m128i b) { return _mm_sub_epi16(a, b); }
     static SIMD_INLINE __m128i lower(__m128i a, __m128i b) { return _mm_min_epi16(a, b); }
+    static SIMD_INLINE __m128i lookup(__m128i table, __m128i index) {
+        // bytes 2 * index and 2 * index + 1
+        return _mm_shuffle_epi8(table, add(_mm_mullo_epi16(index, all(0x0202)), all(0x0100)));
+    }
     static SIMD_INLINE __m128i sign_of_difference(__m128i a, __m128i b) {
         return _mm_sub_epi16(_mm_cmpgt_epi16(b, a), _mm_cmpgt_epi16(a, b));
     }
-    static SIMD_INLINE __m128i table(__m128i words) { return words; }
-    static SIMD_INLINE __m128i lookup(__m128i table, __m128i index) {
-        // bytes 2 * index and 2 * index + 1
-        return _mm_shuffle_epi8(table, _mm_add_epi16(_mm_mullo_epi16(index, all(0x0202)), all(0x0100)));
+#ifdef __AVX2__
+    static SIMD_INLINE __m256i difference(__m256i a, __m256i b) { return _mm256_sub_epi16(a, b); }
+    static SIMD_INLINE __m256i lower(__m256i a, __m256i b) { return _mm256_min_epi16(a, b); }
+    static SIMD_INLINE __m256i lookup(__m256i table, __m256i index) {
+        return _mm256_shuffle_epi8(table,
+                                   add(_mm256_mullo_epi16(index, repeat(all(0x0202))), repeat(all(0x0100))));
     }
-    static SIMD_INLINE __m128i add_clipped(__m128i samples, __m128i deltas, int depth) {
-        return clip(_mm_add_epi16(samples, deltas), all((1 << depth) - 1));
+    static SIMD_INLINE __m256i sign_of_difference(__m256i a, __m256i b) {
+        return _mm256_sub_epi16(_mm256_cmpgt_epi16(b, a), _mm256_cmpgt_epi16(a, b));
     }
+#endif
 };
+
+SIMD_INLINE __m128i band_of(__m128i samples, __m128i shift) { return _mm_srl_epi16(samples, shift); }
+SIMD_INLINE __m128i both(__m128i a, __m128i b) { return _mm_and_si128(a, b); }
+#ifdef __AVX2__
+SIMD_INLINE __m256i band_of(__m256i samples, __m128i shift) { return _mm256_srl_epi16(samples, shift); }
+SIMD_INLINE __m256i both(__m256i a, __m256i b) { return _mm256_and_si256(a, b); }
+#endif
+
+// ---- Kernels
 
 // SaoOffsetVal[0] to [4]; the record may end behind them.
 SIMD_INLINE __m128i load_offsets(const sao_params& params) {
     return _mm_insert_epi16(load_bytes<8>(params.offset), params.offset[4], 4);
 }
 
-// Strips of columns, each from top to bottom. find_deltas(samples, pointer to the first of them) sees every
-// sample as it was: a strip changes nothing right of the last column but one.
+// Strips of columns, each from top to bottom. find_deltas(bytes in a row, first sample) sees every sample as
+// it was: a strip changes nothing right of its last column but one.
 template <class Sample, bool Fused, class FindDeltas>
 SIMD_INLINE void write_deltas(const sao_area<Sample>& area, int width, int height, int depth,
                               FindDeltas&& find_deltas) {
-    for_strips<sao_lanes<Sample>::widest>(width, [&](auto columns, int x) SIMD_INLINE_LAMBDA {
+    using lanes = sao_lanes<Sample>;
+    const auto max = repeat(lanes::all((1 << depth) - 1));
+    for_strips<widest_bytes / sizeof(Sample)>(width, [&](auto columns, int x) SIMD_INLINE_LAMBDA {
         constexpr int bytes = columns * int(sizeof(Sample));
         Sample* s = area.samples + x;
         auto* d = area.deltas + x;
         for (int y = 0; y < height; y++, s += area.stride, d += area.delta_stride) {
-            const __m128i deltas = find_deltas(constant<bytes>{}, s);
+            const auto deltas = find_deltas(constant<bytes>{}, s);
             if constexpr (Fused) {
                 Sample* up_left = s - area.stride - 1;
-                store_bytes<bytes>(up_left, sao_lanes<Sample>::add_clipped(
-                                                load_bytes<bytes>(up_left),
-                                                load_bytes<bytes>(d - area.delta_stride - 1), depth));
+                store_row<bytes>(up_left, lanes::add_clipped(load_row<bytes>(up_left),
+                                                             load_row<bytes>(d - area.delta_stride - 1),
+                                                             constant_for<bytes>(max)));
             }
-            store_bytes<bytes>(d, deltas);
+            store_row<bytes>(d, deltas);
         }
     });
 }
@@ -86,10 +152,10 @@ template <class Sample, bool Fused>
 [[gnu::noinline]] void edge_rows(const sao_area<Sample>& area, const sao_params& params, int width,
                                  int height, int depth) {
     using lanes = sao_lanes<Sample>;
-    // in the order of the sum of both signs, -2 to 2 (9-1: edgeIdx)
-    const __m128i table = lanes::table(_mm_shuffle_epi8(
-        load_offsets(params), _mm_setr_epi8(2, 3, 4, 5, 0, 1, 6, 7, 8, 9, -1, -1, -1, -1, -1, -1)));
-    const __m128i middle = lanes::all(2);
+    // by the sum of both signs, from -2 on (Table 8-13 and edgeIdx)
+    const auto table = repeat(lanes::table(_mm_shuffle_epi8(
+        load_offsets(params), _mm_setr_epi8(2, 3, 4, 5, 0, 1, 6, 7, 8, 9, -1, -1, -1, -1, -1, -1))));
+    const auto two = repeat(lanes::all(2));
     const int edge_class = params.edge_class;
     const ptrdiff_t neighbour = edge_class == 0 ? 1
                                                 : area.stride + (edge_class == 1   ? 0
@@ -98,10 +164,11 @@ template <class Sample, bool Fused>
 
     write_deltas<Sample, Fused>(
         area, width, height, depth, [&](auto bytes, const Sample* s) SIMD_INLINE_LAMBDA {
-            const __m128i samples = load_bytes<bytes>(s);
-            const __m128i before = lanes::sign_of_difference(samples, load_bytes<bytes>(s - neighbour)),
-                          after = lanes::sign_of_difference(samples, load_bytes<bytes>(s + neighbour));
-            return lanes::lookup(table, lanes::sum(lanes::sum(before, after), middle));
+            const auto samples = load_row<bytes>(s);
+            const auto before = lanes::sign_of_difference(samples, load_row<bytes>(s - neighbour)),
+                       after = lanes::sign_of_difference(samples, load_row<bytes>(s + neighbour));
+            return lanes::lookup(constant_for<bytes>(table),
+                                 lanes::sum(lanes::sum(before, after), constant_for<bytes>(two)));
         });
 }
 
@@ -109,17 +176,20 @@ template <class Sample, bool Fused>
 [[gnu::noinline]] void band_rows(const sao_area<Sample>& area, const sao_params& params, int width,
                                  int height, int depth) {
     using lanes = sao_lanes<Sample>;
-    // four bands with an offset, and one for all others
-    const __m128i table = lanes::table(_mm_srli_si128(load_offsets(params), 2));
-    const __m128i first = lanes::all(params.band_position), bands = lanes::all(31), others = lanes::all(4);
+    // four bands with an offset, and one entry for all others
+    const auto table = repeat(lanes::table(_mm_srli_si128(load_offsets(params), 2)));
+    const auto first = repeat(lanes::all(params.band_position)), bands = repeat(lanes::all(31)),
+               others = repeat(lanes::all(4));
     const __m128i shift = _mm_cvtsi32_si128(depth - 5);
 
     write_deltas<Sample, Fused>(
         area, width, height, depth, [&](auto bytes, const Sample* s) SIMD_INLINE_LAMBDA {
             // Bytes get bits of their neighbours, above the five that count.
-            const __m128i band = _mm_srl_epi16(load_bytes<bytes>(s), shift);
-            const __m128i index = _mm_and_si128(lanes::difference(band, first), bands);
-            return lanes::lookup(table, lanes::lower(index, others));
+            const auto band =
+                lanes::difference(band_of(load_row<bytes>(s), shift), constant_for<bytes>(first));
+            return lanes::lookup(
+                constant_for<bytes>(table),
+                lanes::lower(both(band, constant_for<bytes>(bands)), constant_for<bytes>(others)));
         });
 }
 

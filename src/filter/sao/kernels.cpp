@@ -61,12 +61,15 @@ template <class Sample> constexpr sao_kernel_table<Sample> portable_kernels() {
 constinit sao_kernel_table<uint8_t> sao_kernels_8 = portable_kernels<uint8_t>();
 constinit sao_kernel_table<uint16_t> sao_kernels_16 = portable_kernels<uint16_t>();
 
+static void install(const sao_kernel_set& faster) {
+    dec_hevc_core::overlay(sao_kernels_8, faster.samples_8);
+    dec_hevc_core::overlay(sao_kernels_16, faster.samples_16);
+}
+
 void sao_tables_init() {
     [[maybe_unused]] static const bool once = [] {
-        if (cpu_feature_enabled(cpu_ssse3)) {
-            dec_hevc_core::overlay(sao_kernels_8, sao_kernels_ssse3.samples_8);
-            dec_hevc_core::overlay(sao_kernels_16, sao_kernels_ssse3.samples_16);
-        }
+        if (cpu_feature_enabled(cpu_ssse3)) install(sao_kernels_ssse3);
+        if (cpu_avx2_usable()) install(sao_kernels_avx2);
         return true;
     }();
 }
