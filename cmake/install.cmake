@@ -1,3 +1,5 @@
+# Found from where it lies, so that `cmake --install --prefix` may put it anywhere.
+file(RELATIVE_PATH prefix_from_pc ${CMAKE_INSTALL_FULL_LIBDIR}/pkgconfig ${CMAKE_INSTALL_PREFIX})
 configure_file(cmake/hevcin.pc.in hevcin.pc @ONLY)
 
 install(TARGETS hevcin)
