@@ -18,6 +18,7 @@ bool begin_segment(entropy_c& entropy, const coding_tree_c& tree, segment_positi
         if (first > region) throw_bitstream_error();
         data = segment.substream(region - first);
     }
+    if (data.empty()) throw_bitstream_error();
 
     // 9.3.1: where the context variables start anew.
     bool fresh = !segment.header.dependent_slice_segment_flag;
