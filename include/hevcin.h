@@ -140,8 +140,8 @@ enum hevcin_skip {
  *
  * Any other FourCC asks for a copy in the host's buffers, and the host fills in everything. A size below the
  * picture's takes its top left part, a larger one enlarges it. A negative stride, as an int32_t, is for rows
- * that begin at the bottom. The command fails, and writes nothing, for an unknown FourCC, a missing plane, rows that
- * do not fit into their stride, and a size that the chroma subsampling does not divide.
+ * that begin at the bottom. The command fails, and writes nothing, for an unknown FourCC, a missing plane,
+ * rows that do not fit into their stride, and a size that the chroma subsampling does not divide.
  *
  *   planes Y, Cb, Cr    "I420" "IYUV" "IMC3" "IMC4"; "I422"; "I444"; "YUV9" with a chroma sample for 4x4 luma
  *                       samples; "X010" and its kind: after the X a 0 for 4:2:0, 2 for 4:2:2 or 4 for 4:4:4,
@@ -158,8 +158,8 @@ enum hevcin_skip {
  *   planes R, G, B      "R30P"; "R36P"; "R42P"; "R48P"
  *
  * Samples keep the levels of the stream: ordinary video gives RGB from 16 to 235. The fourth byte is 255 in
- * "BGRA" and "ARGB", 0 in "RGBA" and "BGR4". 10 bits become 8 by (x + 1) >> 2 and 9 bits by x >> 1; on the way
- * to 16 bits they only move up. Chroma samples count as lying in the middle of their luma samples. */
+ * "BGRA" and "ARGB", 0 in "RGBA" and "BGR4". 10 bits become 8 by (x + 1) >> 2 and 9 bits by x >> 1; on the
+ * way to 16 bits they only move up. Chroma samples count as lying in the middle of their luma samples. */
 typedef struct frame_record {
     uint32_t width, height;
     uint32_t fourcc; /* first character in the lowest byte */
