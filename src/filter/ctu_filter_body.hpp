@@ -142,8 +142,12 @@ template <class Luma, class Chroma> struct CtuFilter<Luma, Chroma>::variants {
                 const unsigned arms = row_arms & open[slot_of(column != 0, row != 0)] &
                                       arms_at(column, steps.last_column, !around.has_left, around.right_end,
                                               right_arm, left_arm);
-                if (arms == 0 || (arms == all_arms && edges.inside_block(column))) continue;
-                if (!is_due(around, column, row, 1, pass)) continue;
+                if (arms == all_arms)
+                    if (const int last = edges.last_inside_block(column); last >= 0) {
+                        column = last;
+                        continue;
+                    }
+                if (arms == 0 || !is_due(around, column, row, 1, pass)) continue;
                 std::array<arm_parameters, 4> parameters;
                 if (const edge_arms found = edges.find(column, static_cast<edge_arms>(arms), parameters))
                     f.deblock((around.column * Blocks + column) * 8, (around.row * Blocks + row) * 8, found,

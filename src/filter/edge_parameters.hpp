@@ -59,14 +59,15 @@ public:
     grid_row(const edge_parameters& edges, const ctu_surroundings& around, int row);
 
     // Most points have no edge: they lie inside a transform block of a coding unit with a single prediction
-    // block. For points that have CTBs on all sides.
-    bool inside_block(int column) const {
+    // block. Returns the last column inside the same block, or -1 for a point that may have edges. For points
+    // that have CTBs on all sides.
+    int last_inside_block(int column) const {
         const grid_place& place = edges_.columns_[column][1];
         const quadrant& after = bases_[1][1];
         const int inside = edges_.step_mask_ >> after.block[place.block].depth;
-        if ((inside & column) == 0 || (inside & row_) == 0) return false;
+        if ((inside & column) == 0 || (inside & row_) == 0) return -1;
         const dec_hevc_core::cu_record& unit = after.unit[place.unit];
-        return (unit.split_x | unit.split_y) == 0;
+        return unit.split_x | unit.split_y ? -1 : column | inside;
     }
 
     // Returns those of the `arms` that are to be filtered, and how.

@@ -191,9 +191,12 @@ private:
     [[gnu::noinline]] static void add_cells(const context& b, int column, int row, const cell* deltas,
                                             ptrdiff_t delta_stride, int width, int height) {
         const int max = (1 << b.depth) - 1;
+        const auto add_to = [max](Sample& s, cell d) { s = static_cast<Sample>(std::clamp(s + d, 0, max)); };
         Sample* s = b.area.samples + row * b.area.stride + column;
-        for (; height > 0; --height, s += b.area.stride, deltas += delta_stride)
-            for (int c = 0; c < width; ++c) s[c] = static_cast<Sample>(std::clamp(s[c] + deltas[c], 0, max));
+        for (; height > 0; --height, s += b.area.stride, deltas += delta_stride) {
+            add_to(*s, *deltas); // all there is in columns, which are most calls
+            for (int c = 1; c < width; ++c) add_to(s[c], deltas[c]);
+        }
     }
 };
 
