@@ -93,7 +93,7 @@ private:
             next_ += 4;
         } else {
             word = last_word(next_, end_);
-            padding_ += int(next_ + 4 - end_);
+            padding_ += 4 - int(end_ - next_);
             next_ = end_;
         }
         offset_ = offset_ << 32 | __builtin_bswap32(word);
