@@ -119,8 +119,6 @@ void deblock_tables_init() {
     [[maybe_unused]] static const bool once = [] {
         if (cpu_feature_enabled(cpu_sse2))
             dec_hevc_core::overlay(deblock_luma_kernels, deblock_luma_kernels_sse2);
-        if (cpu_feature_enabled(cpu_ssse3))
-            dec_hevc_core::overlay(deblock_luma_kernels, deblock_luma_kernels_ssse3);
         return true;
     }();
 }

@@ -104,11 +104,6 @@ void check_sao(const sao_kernel_set& set) {
 
 TEST(FilterSimd, Sse2DeblocksLikePortableKernels) { check_deblocking(deblock_luma_kernels_sse2); }
 
-TEST(FilterSimd, Ssse3DeblocksLikePortableKernels) {
-    if (!cpu_feature_enabled(cpu_ssse3)) GTEST_SKIP() << "no SSSE3";
-    check_deblocking(deblock_luma_kernels_ssse3);
-}
-
 TEST(FilterSimd, Ssse3FindsOffsetsLikePortableKernels) {
     if (!cpu_feature_enabled(cpu_ssse3)) GTEST_SKIP() << "no SSSE3";
     check_sao(sao_kernels_ssse3);

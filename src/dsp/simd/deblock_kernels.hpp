@@ -3,6 +3,8 @@
 #include "dsp/simd/lanes.hpp"
 #include "filter/deblock_kernels.hpp"
 
+// Compiled for SSE2 only: SSSE3 and AVX2 run them no faster.
+//
 // A register holds the samples at one distance from the edge: lines 0 to 3 of the P side, then those of the
 // Q side. So one formula serves both sides.
 
@@ -14,13 +16,7 @@ using hevc::decoder::Filter::p_side;
 using hevc::decoder::Filter::q_side;
 
 SIMD_INLINE __m128i subtract(__m128i a, __m128i b) { return _mm_sub_epi16(a, b); }
-SIMD_INLINE __m128i magnitude(__m128i v) {
-#ifdef __SSSE3__
-    return _mm_abs_epi16(v);
-#else
-    return _mm_max_epi16(v, subtract(_mm_setzero_si128(), v));
-#endif
-}
+SIMD_INLINE __m128i magnitude(__m128i v) { return _mm_max_epi16(v, subtract(_mm_setzero_si128(), v)); }
 // v, but no further than `distance` from `middle`
 SIMD_INLINE __m128i near(__m128i v, __m128i middle, __m128i distance) {
     return _mm_min_epi16(_mm_max_epi16(v, subtract(middle, distance)), add(middle, distance));
@@ -32,6 +28,11 @@ SIMD_INLINE __m128i choose(__m128i mask, __m128i a, __m128i b) {
 // all ones in the lanes of the sides that are true
 SIMD_INLINE __m128i sides_mask(bool p, bool q) { return _mm_set_epi64x(-int64_t{q}, -int64_t{p}); }
 
+// One half of a and one half of b: 0 the low, 1 the high one.
+template <int HalfOfA, int HalfOfB> SIMD_INLINE __m128i join(__m128i a, __m128i b) {
+    return _mm_castpd_si128(_mm_shuffle_pd(_mm_castsi128_pd(a), _mm_castsi128_pd(b), HalfOfA | HalfOfB << 1));
+}
+
 // The eight samples of four lines, as columns side by side, and back.
 template <class Sample> SIMD_INLINE void load_lines(const Sample* q0, ptrdiff_t stride, __m128i (&x)[4]) {
     const Sample* s = q0 - 4;
@@ -41,13 +42,10 @@ template <class Sample> SIMD_INLINE void load_lines(const Sample* q0, ptrdiff_t 
                   q23 = interleave_high(r2, r3);
     const __m128i p3_p2 = _mm_unpacklo_epi32(p01, p23), p1_p0 = _mm_unpackhi_epi32(p01, p23),
                   q0_q1 = _mm_unpacklo_epi32(q01, q23), q2_q3 = _mm_unpackhi_epi32(q01, q23);
-    const auto join = [](__m128d p, __m128d q, auto half)
-                          SIMD_INLINE_LAMBDA { return _mm_castpd_si128(_mm_shuffle_pd(p, q, half)); };
-    const auto d = [](__m128i v) SIMD_INLINE_LAMBDA { return _mm_castsi128_pd(v); };
-    x[0] = join(d(p1_p0), d(q0_q1), constant<1>{});
-    x[1] = join(d(p1_p0), d(q0_q1), constant<2>{});
-    x[2] = join(d(p3_p2), d(q2_q3), constant<1>{});
-    x[3] = join(d(p3_p2), d(q2_q3), constant<2>{});
+    x[0] = join<1, 0>(p1_p0, q0_q1);
+    x[1] = join<0, 1>(p1_p0, q0_q1);
+    x[2] = join<1, 0>(p3_p2, q2_q3);
+    x[3] = join<0, 1>(p3_p2, q2_q3);
 }
 template <class Sample> SIMD_INLINE void store_lines(Sample* q0, ptrdiff_t stride, const __m128i (&x)[4]) {
     const __m128i p3_p2 = interleave_low(x[3], x[2]), p1_p0 = interleave_low(x[1], x[0]),
@@ -95,9 +93,9 @@ SIMD_INLINE void deblock_luma(Sample* q0, ptrdiff_t stride, int tc, int beta, in
         y[1] = near(shift_right(add(sum, all<8>(2)), 2), x[1], reach);
         y[2] = near(shift_right(add(sum4, shift_left(add(x[3], x[2]), 1)), 3), x[2], reach);
     } else {
-        // 9 * (q0 - p0) - 3 * (q1 - p1) on the P side and the opposite on the Q side
-        const __m128i third = subtract(add(shift_left(subtract(across, x[0]), 1), subtract(across, x[0])),
-                                       subtract(other_side(x[1]), x[1]));
+        // (9 * (q0 - p0) - 3 * (q1 - p1) + 8) >> 4 on the P side and its opposite on the Q side
+        const __m128i gap = subtract(across, x[0]),
+                      third = subtract(add(gap, shift_left(gap, 1)), subtract(other_side(x[1]), x[1]));
         const __m128i rounded = shift_right(add(add(third, shift_left(third, 1)), all<8>(8)), 4);
         const __m128i both = _mm_unpacklo_epi64(rounded, subtract(_mm_setzero_si128(), rounded));
         const __m128i changed = _mm_cmpgt_epi16(all<8>(10 * tc), magnitude(both));
