@@ -25,6 +25,7 @@
 #endif
 
 #if HEVCIN_ASAN
+#include <sanitizer/asan_interface.h>
 #include <sanitizer/common_interface_defs.h>
 #endif
 #if HEVCIN_TSAN
@@ -66,6 +67,10 @@ coroutine::coroutine(function body, void* argument) : body_(body), argument_(arg
 coroutine::~coroutine() {
 #if HEVCIN_TSAN
     __tsan_destroy_fiber(fibers_[1]);
+#endif
+#if HEVCIN_ASAN
+    // The frames that are dropped here must not haunt the next stack at this address.
+    __asan_unpoison_memory_region(stack_ + page_size(), stack_size);
 #endif
     munmap(stack_, stack_size + page_size());
 }
