@@ -7,7 +7,6 @@
 namespace dec_hevc_core {
 
 void entropy_c::set_segment(const Segment& segment) {
-    segment_ = &segment;
     header_ = &segment.header;
     if (header_->slice_type != 2) motion_.begin_segment(segment);
 }
@@ -117,20 +116,17 @@ void entropy_c::decode_coding_unit(coding_unit& cu) {
 
 part_mode entropy_c::decode_part_mode(const coding_unit& cu) {
     if (cabac.decode_decision(context::part_mode)) return part_2Nx2N;
-    const bool smallest = cu.log2_size == sps_->MinCbLog2SizeY;
     if (cu.record.is(cu_record::intra)) return part_NxN;
 
-    const bool rows = cabac.decode_decision(context::part_mode + 1); // cut into rows, not into columns
-    if (smallest) {
-        // Four parts are possible from 16x16 on.
-        if (rows || cu.log2_size == 3 || cabac.decode_decision(context::part_mode + 2))
-            return rows ? part_2NxN : part_Nx2N;
-        return part_NxN;
+    const bool rows = cabac.decode_decision(context::part_mode + 1);
+    const part_mode halves = rows ? part_2NxN : part_Nx2N;
+    if (cu.log2_size == sps_->MinCbLog2SizeY) {
+        // Four parts would be too small in an 8x8 block.
+        const bool four = !rows && cu.log2_size > 3 && !cabac.decode_decision(context::part_mode + 2);
+        return four ? part_NxN : halves;
     }
-    if (!sps_->amp_enabled_flag || cabac.decode_decision(context::part_mode_amp))
-        return rows ? part_2NxN : part_Nx2N;
-    const bool second = cabac.decode_bypass();
-    return part_mode((rows ? part_2NxnU : part_nLx2N) + second);
+    if (!sps_->amp_enabled_flag || cabac.decode_decision(context::part_mode_amp)) return halves;
+    return part_mode((rows ? part_2NxnU : part_nLx2N) + cabac.decode_bypass());
 }
 
 void entropy_c::decode_pcm_samples(const coding_unit& cu) {

@@ -88,7 +88,6 @@ private:
     const ctu_context* ctu_ = nullptr;
     const sps_t* sps_ = nullptr;
     const pps_t* pps_ = nullptr;
-    const Segment* segment_ = nullptr;
     const slice_header_t* header_ = nullptr;
     motion_predictor motion_;
 
