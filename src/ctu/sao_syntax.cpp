@@ -49,7 +49,8 @@ void entropy_c::decode_sao_offsets(sao_params& sao, unsigned bit_depth) {
         offsets[2] = -offsets[2];
         offsets[3] = -offsets[3];
     }
-    // Up to the first edition offsets follow the bit depth; profiles that use the reserved bits came later.
+    // The first edition of H.265 scales them by bit depth. Later ones, whose profiles use the reserved bits,
+    // do not.
     const int scale = sps_->profile_reserved_bits ? 1 : 1 << (bit_depth - coded_depth);
     for (unsigned i = 0; i < 4; ++i) sao.offset[i + 1] = int16_t(offsets[i] * scale);
 }
