@@ -107,8 +107,8 @@ const mv_field& motion_predictor::below_left(const prediction_block& block) cons
 
 const mv_field& motion_predictor::above_right(const prediction_block& block) const {
     const int x = block.x + block.width, y = block.y - 1;
-    const bool second_of_four = block.mode == part_NxN && block.index == 2; // has part 1 there
-    return second_of_four || decoded_before(block, x, y) ? at(x, y) : no_motion;
+    const bool third_of_four = block.mode == part_NxN && block.index == 2; // the second lies there
+    return third_of_four || decoded_before(block, x, y) ? at(x, y) : no_motion;
 }
 
 // ---- Merge mode (8.5.3.2.2 to 8.5.3.2.5) ----
