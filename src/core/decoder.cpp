@@ -347,6 +347,7 @@ bool decoder_c::submit_picture(const param_set_refs& following) {
 bool decoder_c::should_skip(const picture_c& picture) const {
     const uint8_t type = picture.nal_unit_type;
     if (!started_) return true;
+    if (picture.tree->segments.count() == 0) return true; // there was no memory for its first slice
     // RASL pictures of an IRAP picture with NoRaslOutputFlag refer to pictures that are not there (8.1.3).
     if ((type == rasl_n || type == rasl_r) && irap_no_rasl_output_ && picture.poc < irap_poc_) return true;
     switch (skip_mode_) {

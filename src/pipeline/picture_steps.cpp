@@ -18,10 +18,10 @@ picture_division division_of(type type) {
 }
 
 bool begin_picture(const queue& pipeline, picture_c& picture, const param_set_refs& following) {
+    picture.decoder.callbacks().on_picture(picture); // first: whoever runs out of memory here still ends it
     picture.decoder.dpb().begin_picture(picture, following);
     picture.tree->tiles = &Tiles::of(*picture.pps);
     picture.tree->segments.prepare(*picture.tree->tiles);
-    picture.decoder.callbacks().on_picture(picture);
 
     if (picture.format_changed(following) || pipeline.config_differs(following))
         picture.mark(picture_state::last_of_pipeline);

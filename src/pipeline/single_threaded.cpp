@@ -13,14 +13,17 @@ stp::stp(const allocator_pair& memory, type asked_for, const param_set_refs& ref
 
 bool stp::decode_picture(picture_ref picture, const param_set_refs& following) {
     if ((type_ & type::variant) == type::leave_undecoded) return false;
-    const bool last = begin_picture(*this, *picture, following);
-    if (!picture->is(picture_state::skipped)) {
-        regions_.begin(*picture);
-        const bool sound = run_guarded([this] {
-            for (uint32_t region = 0; region < regions_.count(); region++) decoder_.decode(regions_, region);
-        });
-        if (!sound) report_damage(*picture);
+    bool last = true, sound = false;
+    try {
+        last = begin_picture(*this, *picture, following);
+        sound = picture->is(picture_state::skipped) || run_guarded([&] {
+                    regions_.begin(*picture);
+                    for (uint32_t i = 0; i < regions_.count(); i++) decoder_.decode(regions_, i);
+                });
+    } catch (const std::bad_alloc&) {
+        // It ends as far as it came, as any damaged picture.
     }
+    if (!sound) report_damage(*picture);
     finish_picture(std::move(picture), following);
     return last;
 }
