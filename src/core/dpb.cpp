@@ -220,10 +220,13 @@ void dpb_c::output_next() {
         std::min_element(window_.begin(), window_.end(),
                          [](const waiting_picture& a, const waiting_picture& b) { return a.poc < b.poc; });
     auto picture = reorder_.begin();
-    if (output_by_poc_)
-        picture = std::find_if(picture, reorder_.end(), [&](const picture_ref& p) {
+    if (output_by_poc_) {
+        const auto named = std::find_if(picture, reorder_.end(), [&](const picture_ref& p) {
             return p->decode_number == smallest->decode_number;
         });
+        // It has left already when the host took pictures in decoding order until now.
+        if (named != reorder_.end()) picture = named;
+    }
     output_.push_back(std::move(*picture));
     reorder_.erase(picture);
     window_.erase(smallest);
