@@ -1,0 +1,65 @@
+// Slice data that end too early, in every threading mode.
+#include "host.hpp"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+namespace {
+
+constexpr char stream_name[] = "intra_only_strong_smoothing.hevc"; // two pictures with one slice each
+
+std::atomic<int> damaged_pictures;
+
+void* find_service(const char* name) {
+    const host_error_callback_t count = [](uint32_t code, void*) { return damaged_pictures += code == 0, 0; };
+    return std::strcmp(name, "error_callback") ? nullptr : reinterpret_cast<void*>(count);
+}
+
+using luma_rows = std::vector<std::vector<uint8_t>>;
+
+std::vector<luma_rows> decode(const std::vector<uint8_t>& data, uint32_t threading) {
+    host host(find_service);
+    host.command(CMD_SET_THREADING, threading);
+    host.command(CMD_START);
+    std::vector<luma_rows> pictures;
+    while (host.next_picture(data)) {
+        frame_record frame{};
+        host.command(CMD_GET_FRAME, 0, &frame, sizeof frame);
+        luma_rows& rows = pictures.emplace_back();
+        for (uint32_t y = 0; y < frame.height; ++y) {
+            const uint8_t* row = frame.planes[0] + size_t{y} * frame.strides[0];
+            rows.emplace_back(row, row + frame.width);
+        }
+    }
+    return pictures;
+}
+
+// The first slice loses its second half.
+std::vector<uint8_t> cut_first_slice(std::vector<uint8_t> data) {
+    constexpr uint8_t idr[] = {0, 0, 1, 20 << 1}, next[] = {0, 0, 1};
+    const auto slice = std::search(data.begin(), data.end(), std::begin(idr), std::end(idr));
+    const auto end = std::search(slice + 1, data.end(), std::begin(next), std::end(next));
+    data.erase(slice + (end - slice) / 2, end);
+    return data;
+}
+
+} // namespace
+
+TEST(damaged_picture, is_put_out_as_far_as_it_was_decoded_and_reported_once) {
+    const auto sound_data = read_stream(stream_name);
+    const auto cut_data = cut_first_slice(sound_data);
+    const auto sound = decode(sound_data, THREADING_OFF);
+    ASSERT_EQ(sound.size(), 2u);
+    ASSERT_LT(cut_data.size(), sound_data.size());
+    for (const uint32_t threading : {THREADING_OFF, THREADING_PICTURES, THREADING_REGIONS}) {
+        damaged_pictures = 0;
+        const auto pictures = decode(cut_data, threading);
+        EXPECT_EQ(damaged_pictures, 1);
+        ASSERT_EQ(pictures.size(), 2u);
+        const auto first_lost = std::mismatch(sound[0].begin(), sound[0].end(), pictures[0].begin()).first;
+        EXPECT_GE(first_lost - sound[0].begin(), 48) << "rows of the first picture";
+        EXPECT_NE(first_lost, sound[0].end());
+        EXPECT_EQ(pictures[1], sound[1]);
+    }
+}
