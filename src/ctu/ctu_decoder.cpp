@@ -36,6 +36,13 @@ unsigned available_neighbours(const ctu_context& ctu) {
     return flags;
 }
 
+// Further out there is nothing but the repeated edge, and the margin ends. The vector loses whole chroma
+// samples only: its fraction decides how the samples are rounded.
+int keep_near_picture(int mv, int position, int size, int ctb_size) {
+    const int fraction = mv & 7;
+    return std::clamp(mv - fraction, -4 * (position + ctb_size + 6), 4 * (size - position + 4)) + fraction;
+}
+
 // Another picture in flight may still be working on the part that a block refers to.
 void wait_for_samples(const ctu_context& ctu, picture_c& reference, int x, int y, int width, int height) {
     const sps_t& sps = *ctu.sps;
@@ -174,13 +181,6 @@ void BaseCtuDecoder::predict_inter(const cu_record& cu, const block& unit) const
     for (int y = 0, bottom = cu.split_y ? cu.split_y : size; y < size; y = bottom, bottom = size)
         for (int x = 0, right = cu.split_x ? cu.split_x : size; x < size; x = right, right = size)
             predict_inter_block(unit.x + x, unit.y + y, right - x, bottom - y);
-}
-
-// Further out there is nothing but the repeated edge, and the margin ends. The vector loses whole chroma
-// samples only: its fraction decides how the samples are rounded.
-static int keep_near_picture(int mv, int position, int size, int ctb_size) {
-    const int fraction = mv & 7;
-    return std::clamp(mv - fraction, -4 * (position + ctb_size + 6), 4 * (size - position + 4)) + fraction;
 }
 
 void BaseCtuDecoder::predict_inter_block(int x, int y, int width, int height) const {
