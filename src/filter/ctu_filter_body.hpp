@@ -306,15 +306,26 @@ void CtuFilter<Luma, Chroma>::pad(const ctu_surroundings& around, unsigned compo
     struct range {
         int from, to;
     };
-    const auto final_range = [&](int start, int size, bool first_end, bool last_end) -> range {
+    // Final are the samples from `lag` before the CTB on.
+    const auto final_range = [&](int start, int size, int lag, bool last_end) -> range {
         const int end = std::min(start + ctb, size);
         int to = last_end ? end : start + ctb - filter_lag;
-        // Blocks that the finishing pass completes reach into CTUs that had no reason to wait.
-        if (finishing) to = std::max(to, std::min(start + filter_lag, last_end ? end : size));
-        return {first_end ? start : std::max(start - filter_lag, 0), to};
+        // Blocks that the finishing pass completes reach into CTUs that had no reason to wait. Behind the
+        // smallest chroma CTBs there are none.
+        if (finishing && ctb > filter_lag)
+            to = std::max(to, std::min(start + filter_lag, last_end ? end : size));
+        return {start - lag, to};
     };
-    const range x = final_range(around.column * ctb, plane.width, !around.has_left, around.right_end);
-    const range y = final_range(around.row * ctb, plane.height, !around.has_above, around.bottom_end);
+    // The lag is longer than the smallest chroma CTBs, but ends at the picture's or a closed tile's border.
+    const auto lag = [&](int position, uint32_t step) {
+        const uint32_t before = around.address - step;
+        const bool first = position == 1 || picture_->apart(before, before - step);
+        return first ? std::min(ctb, filter_lag) : filter_lag;
+    };
+    const range x = final_range(around.column * ctb, plane.width, around.has_left ? lag(around.column, 1) : 0,
+                                around.right_end);
+    const range y = final_range(around.row * ctb, plane.height,
+                                around.has_above ? lag(around.row, picture_->columns) : 0, around.bottom_end);
     pad_margins(plane, {x.from, y.from, x.to, y.to});
 }
 
