@@ -103,6 +103,8 @@ void region_decoder::give_up(picture_regions& regions, uint32_t index) {
     for (uint32_t ctu = region.first; ctu < region.end; ctu++) {
         const uint32_t address = picture.tree->tiles->to_raster(ctu);
         if (picture.reached(address, ctu_state::filtered)) continue;
+        // Behind a complete CTU of a wavefront everything above is complete as well.
+        if (regions.division == picture_division::wavefront) wait_for_row_above(regions, ctu);
         if (!picture.reached(address, ctu_state::parsed)) picture.tree->clear_record(address);
         end_first_pass(picture, address);
     }
