@@ -1,37 +1,14 @@
 #include "core/decoder.hpp"
 
+#include "core/nal_unit_type.hpp"
+#include "hevcin.h"
+
 #include <algorithm>
 #include <new>
 
 namespace dec_hevc_core {
 
 namespace {
-
-constexpr uint32_t status_error = 0x2;
-
-enum nal_unit_type : uint8_t {
-    rasl_n = 8,
-    rasl_r = 9,
-    bla_w_lp = 16,
-    bla_n_lp = 18,
-    idr_w_radl = 19,
-    idr_n_lp = 20,
-    cra = 21,
-    vps_nut = 32,
-    sps_nut = 33,
-    pps_nut = 34,
-    aud_nut = 35,
-    eos_nut = 36,
-    eob_nut = 37,
-    fd_nut = 38,
-    prefix_sei_nut = 39,
-    suffix_sei_nut = 40,
-};
-
-constexpr bool is_slice(uint8_t type) { return type <= rasl_r || (type >= bla_w_lp && type <= cra); }
-constexpr bool is_irap(uint8_t type) { return type >= bla_w_lp && type <= cra; }
-// No picture of the same temporal sub-layer predicts from it.
-constexpr bool is_sub_layer_non_reference(uint8_t type) { return type <= rasl_n && type % 2 == 0; }
 
 const dec_settings_t default_settings;
 
@@ -148,7 +125,7 @@ uint32_t decoder_c::decode(const uint8_t* data, size_t size, uint32_t& status) {
             count = collector_.collect(input.subspan(taken));
         } catch (const std::bad_alloc&) {
             collector_.clear();
-            status |= status_error;
+            status |= STATUS_ERROR;
             report(decoder_error_code::out_of_memory);
         }
         taken += count;
@@ -170,7 +147,7 @@ void decoder_c::handle_unit(uint32_t& status) {
     try {
         dispatch(collector_.unit(), status);
     } catch (const std::bad_alloc&) {
-        status |= status_error;
+        status |= STATUS_ERROR;
         report(decoder_error_code::out_of_memory);
     }
     collector_.next_unit();
@@ -223,7 +200,7 @@ void decoder_c::dispatch(std::span<const uint8_t> unit, uint32_t& status) {
         print_("ERROR: Unspecified NALU type.");
         sound = false;
     }
-    if (!sound) status |= status_error;
+    if (!sound) status |= STATUS_ERROR;
 }
 
 bool decoder_c::store_sps(bit_reader& reader) {
@@ -351,13 +328,13 @@ bool decoder_c::should_skip(const picture_c& picture) const {
     // RASL pictures of an IRAP picture with NoRaslOutputFlag refer to pictures that are not there (8.1.3).
     if ((type == rasl_n || type == rasl_r) && irap_no_rasl_output_ && picture.poc < irap_poc_) return true;
     switch (skip_mode_) {
-    case skip_unreferenced_b:
+    case SKIP_UNREFERENCED_B:
         return picture.first_slice_type == 0 && is_sub_layer_non_reference(type);
-    case skip_all_but_intra:
+    case SKIP_ALL_BUT_INTRA:
         return picture.first_slice_type != 2;
-    case skip_everything:
+    case SKIP_EVERYTHING:
         return true;
-    case skip_unreferenced:
+    case SKIP_UNREFERENCED:
         return is_sub_layer_non_reference(type);
     default:
         return false;

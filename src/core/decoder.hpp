@@ -68,7 +68,7 @@ private:
     const dec_settings_t* settings_;
     bool ready_ = false;   // start() has been called since the last reset()
     bool started_ = false; // while false, pictures are skipped
-    uint8_t skip_mode_ = skip_nothing;
+    uint8_t skip_mode_ = 0;
     uint8_t temporal_layers_ = 7;
 
     nal_collector_t collector_;

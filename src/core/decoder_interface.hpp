@@ -78,7 +78,7 @@ protected:
 struct dec_settings_t {
     uint16_t thread_count = 0;    // 0: as many as there are processors
     int32_t threading_mode = -1;  // 0 one thread, 2 regions of one picture in parallel, else several pictures
-    uint32_t mode_word = 0;       // kept for the host
+    uint32_t mode_word = 1;       // kept for the host
     uint8_t output_by_poc = 0;    // 1: smallest POC first within the reorder window, 0: decoding order
     uint8_t pipeline_variant = 0; // not 0: pictures are taken and left undecoded
 };
@@ -88,16 +88,8 @@ enum class decoder_option : int32_t {
     started = 7,          // uint32_t; while 0, every picture is skipped
     add_user_data = 8,    // user_data_item; refused when 31 items wait
     add_user_data2 = 27,  // the same for the second ring
-    skip_mode = 28,       // uint32_t, a picture_skip_mode
+    skip_mode = 28,       // uint32_t, a hevcin_skip
     temporal_layers = 29, // uint32_t, 1 to 7; units of higher layers are dropped
-};
-
-enum picture_skip_mode : uint8_t {
-    skip_nothing = 0,
-    skip_unreferenced_b = 1,
-    skip_all_but_intra = 2,
-    skip_everything = 3,
-    skip_unreferenced = 4,
 };
 
 struct user_data_item {

@@ -1,4 +1,6 @@
 #include "core/slice_header.hpp"
+
+#include "core/nal_unit_type.hpp"
 #include "core/parameter_set_syntax.hpp"
 #include "platform/recovery.hpp"
 
@@ -12,15 +14,10 @@ namespace {
 
 enum slice_type : uint8_t { slice_b, slice_p, slice_i };
 
-bool is_idr(uint8_t nal_unit_type) { return nal_unit_type == 19 || nal_unit_type == 20; }
-bool is_bla(uint8_t nal_unit_type) { return nal_unit_type >= 16 && nal_unit_type <= 18; }
-bool is_irap(uint8_t nal_unit_type) { return nal_unit_type >= 16 && nal_unit_type <= 23; }
-
 // May the picture be prevTid0Pic (8.3.1)? Not RADL, RASL and sub-layer non-reference pictures.
 bool anchors_poc(nal_header_t nal) {
-    const bool leading = nal.nal_unit_type >= 6 && nal.nal_unit_type <= 9;
-    const bool non_reference = nal.nal_unit_type < 16 && nal.nal_unit_type % 2 == 0;
-    return nal.TemporalId == 0 && !leading && !non_reference;
+    return nal.TemporalId == 0 && !is_leading(nal.nal_unit_type) &&
+           !is_sub_layer_non_reference(nal.nal_unit_type);
 }
 
 void require(bool sound) {
