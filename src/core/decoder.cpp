@@ -12,6 +12,16 @@ namespace {
 
 const dec_settings_t default_settings;
 
+// A catch block only notes it, and callbacks run afterwards.
+template <class Work> bool has_memory_for(Work&& work) {
+    try {
+        work();
+        return true;
+    } catch (const std::bad_alloc&) {
+        return false;
+    }
+}
+
 int print_nothing(const char*, ...) { return 0; }
 
 print_fn find_print(i_ext_func& services) {
@@ -121,12 +131,9 @@ uint32_t decoder_c::decode(const uint8_t* data, size_t size, uint32_t& status) {
     for (stop_ = stop_for_output_ = false; taken < input.size() && !stop_ && !stop_for_output_;) {
         if (pipeline_ && !pipeline_->ensure_free_picture()) break;
         size_t count = input.size() - taken;
-        try {
-            count = collector_.collect(input.subspan(taken));
-        } catch (const std::bad_alloc&) {
+        if (!has_memory_for([&] { count = collector_.collect(input.subspan(taken)); })) {
             collector_.clear();
-            status |= STATUS_ERROR;
-            report(decoder_error_code::out_of_memory);
+            report_lack_of_memory(status);
         }
         taken += count;
         stream_position_ += count;
@@ -144,14 +151,14 @@ uint32_t decoder_c::end_stream(uint32_t& status) {
 
 void decoder_c::handle_unit(uint32_t& status) {
     stop_ = stop_for_output_ = false;
-    try {
-        dispatch(collector_.unit(), status);
-    } catch (const std::bad_alloc&) {
-        status |= STATUS_ERROR;
-        report(decoder_error_code::out_of_memory);
-    }
+    if (!has_memory_for([&] { dispatch(collector_.unit(), status); })) report_lack_of_memory(status);
     collector_.next_unit();
     unit_position_ = stream_position_;
+}
+
+void decoder_c::report_lack_of_memory(uint32_t& status) {
+    status |= STATUS_ERROR;
+    report(decoder_error_code::out_of_memory);
 }
 
 void decoder_c::dispatch(std::span<const uint8_t> unit, uint32_t& status) {
@@ -272,11 +279,9 @@ bool decoder_c::begin_picture() {
     refs.decode_number = decode_counter_++;
     refs.nal_unit_type = type;
     refs.slice_type = slice_.slice_type;
-    try {
-        next->prepare(refs);
-    } catch (const std::bad_alloc&) {
+    if (!has_memory_for([&] { next->prepare(refs); })) {
         report(decoder_error_code::picture_setup);
-        throw;
+        throw std::bad_alloc();
     }
     next->sei.swap(sei);
     if (!slice_.pic_output_flag) next->mark(picture_state::not_output);

@@ -55,6 +55,7 @@ private:
     bool submit_picture(const param_set_refs& following);
     bool should_skip(const picture_c& picture) const;
     void report(decoder_error_code code) { note(callbacks_->on_error(code)); }
+    void report_lack_of_memory(uint32_t& status);
 
     // What a callback answered. The last answer decides whether decode() returns after the unit, but nothing
     // overrules the wish to return after an output picture.
