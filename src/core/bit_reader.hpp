@@ -63,7 +63,6 @@ public:
     void skip_bytes(size_t count) { position_ += 8 * count; }
 
     size_t byte_position() const { return position_ >> 3; }
-    size_t bit_position() const { return position_; }
     std::span<const uint8_t> payload() const { return data_; }
 
     // The payload from the (aligned) position on.

@@ -31,9 +31,6 @@ public:
     // The set received last; null once it has been dropped.
     const Set* last_stored() const { return last_stored_; }
 
-    // The set of the picture whose slices are being parsed; the decoder's to write.
-    const Set* active = nullptr;
-
     // A picture holds the sets that it is decoded with.
     void hold(const Set& set) { uses(set).fetch_add(1, std::memory_order_relaxed); }
     void release(const Set& set) {
@@ -71,7 +68,6 @@ public:
     void clear() {
         current_ = {};
         last_stored_ = nullptr;
-        active = nullptr;
         sequence_counter_ = 0;
         for (Set* entry : entries_)
             if (entry && uses(*entry).exchange(0, std::memory_order_acq_rel)) unused(*entry);

@@ -20,9 +20,6 @@ struct pool_task_t {
     // While it is 0 after the function has returned, the task is only suspended: it is queued again and will
     // be called again, maybe by another worker.
     std::atomic<std::uint32_t>* guard = nullptr;
-    // Called with the argument after `done` has been set: the place to release what waits for this task. The
-    // owner of the argument keeps it alive until then.
-    void (*completed)(void* argument) noexcept = nullptr;
     // Never run on the submitting thread of a pool with workers; a full queue grows instead. Guarded tasks
     // never are.
     bool always_queued = false;

@@ -15,7 +15,6 @@ bool run(const pool_task_t& task) noexcept {
     }
     if (!ended) return false;
     if (task.done) task.done->set();
-    if (task.completed) task.completed(task.argument);
     return true;
 }
 

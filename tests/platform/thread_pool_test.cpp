@@ -18,7 +18,6 @@ struct job {
     std::function<void()> work;
     event_t done{true};
     std::atomic<std::uint32_t> guard{0};
-    std::atomic<int> completions{0};
 
     explicit job(std::function<void()> function) : work(std::move(function)) {}
 
@@ -81,19 +80,12 @@ TEST(ThreadPool, ASuspendedTaskIsCalledAgainUntilItsGuardIsSet) {
             EXPECT_EQ(waiting.done.wait(0), wait_result::timed_out);
             if (++runs == 4) waiting.guard = 1;
         });
-        pool_task_t task = waiting.guarded_task();
-        task.completed = [](void* self) noexcept {
-            job& ended = *static_cast<job*>(self);
-            EXPECT_EQ(ended.done.wait(0), wait_result::signalled);
-            ++ended.completions;
-        };
         {
             SharedThreadPool pool({}, false, workers, 16, 1);
-            pool.submit(task);
+            pool.submit(waiting.guarded_task());
             waiting.done.wait();
         }
         EXPECT_EQ(runs, 4);
-        EXPECT_EQ(waiting.completions, 1);
     }
 }
 
