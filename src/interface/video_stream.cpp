@@ -8,6 +8,7 @@ static_assert(sizeof(video_stream_t) == 112 && offsetof(video_stream_t, push) ==
 
 namespace {
 
+// Null once the stream is closed.
 hevc_dec_wrapper* context_of(video_stream_t* stream) {
     return static_cast<hevc_dec_wrapper*>(stream->context);
 }
@@ -15,21 +16,24 @@ hevc_dec_wrapper* context_of(video_stream_t* stream) {
 uint32_t video_stream_stub() { return 0; }
 
 uint32_t video_stream_push_data(video_stream_t* stream, const uint8_t* data, uint32_t size) {
-    return context_of(stream)->push(data, size);
+    hevc_dec_wrapper* const context = context_of(stream);
+    return context ? context->push(data, size) : 0;
 }
 
 uint32_t video_stream_command(video_stream_t* stream, uint32_t value, uint32_t code, void* buf,
                               uint32_t size) {
+    hevc_dec_wrapper* const context = context_of(stream);
     try {
-        return context_of(stream)->command(code, value, buf, size);
+        return context ? context->command(code, value, buf, size) : COMMAND_FAILED;
     } catch (...) {
         return COMMAND_FAILED;
     }
 }
 
 void video_stream_reset(video_stream_t* stream) {
+    hevc_dec_wrapper* const context = context_of(stream);
     try {
-        context_of(stream)->reset();
+        if (context) context->reset();
     } catch (...) {
         // Left stopped: the start command works again.
     }
@@ -37,12 +41,14 @@ void video_stream_reset(video_stream_t* stream) {
 
 void video_stream_close(video_stream_t* stream) {
     const std::unique_ptr<hevc_dec_wrapper> context(context_of(stream));
+    if (!context) return;
     const allocator_pair memory = context->memory();
     try {
         context->reset_stream();
     } catch (...) {
         // Whatever could not be put in order ends with the decoder.
     }
+    stream->context = nullptr;
     memory.free(stream);
 }
 

@@ -63,6 +63,26 @@ TEST(opening, gives_null_and_leaks_nothing_when_memory_is_short) {
     allocations_left = -1;
 }
 
+// With a "free" that keeps the memory, the host may find the closed object again.
+TEST(closing, leaves_an_object_that_does_nothing) {
+    static std::vector<void*> freed;
+    const auto services = [](const char* name) -> void* {
+        void (*const keep)(void*) = [](void* block) { freed.push_back(block); };
+        if (!std::strcmp(name, "malloc")) return reinterpret_cast<void*>(&std::malloc);
+        return std::strcmp(name, "free") ? nullptr : reinterpret_cast<void*>(keep);
+    };
+    video_stream_t* stream = open_hevcin_Video_stream_ex(services, nullptr);
+    ASSERT_NE(stream, nullptr);
+    stream->close(stream);
+    const uint8_t byte = 0;
+    EXPECT_EQ(stream->push(stream, &byte, 1), 0u);
+    EXPECT_EQ(stream->push(stream, nullptr, 0), 0u);
+    EXPECT_EQ(stream->command(stream, 0, CMD_GET_STATUS, nullptr, 0), failed);
+    stream->reset(stream);
+    stream->close(stream);
+    for (void* block : freed) std::free(block);
+}
+
 TEST(extensions, write_exactly_their_bytes) {
     EXPECT_EQ(hevcin_Video_GetAPIExt(0), nullptr);
     EXPECT_EQ(hevcin_Video_GetAPIExt(2), nullptr);
