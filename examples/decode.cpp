@@ -269,4 +269,5 @@ int main(int count, char** arguments) {
     }
     decoder.finish();
     report("\n");
+    if (decoder.pictures() == 0) fail("no pictures: is this an H.265 elementary stream?");
 }

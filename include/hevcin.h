@@ -113,7 +113,8 @@ enum hevcin_command {
 };
 
 enum hevcin_option {
-    OPTION_OUTPUT_ORDER = 0x10,       /* pictures in output order; without it they come in decoding order */
+    OPTION_OUTPUT_ORDER = 0x10,       /* pictures in output order; without it they come in decoding order.
+                                       * Set it before CMD_START: a running sequence keeps its order */
     OPTION_INFORMATION_BAND = 0x1e000 /* any of these: converted pictures tell their slice type and POC */
 };
 
