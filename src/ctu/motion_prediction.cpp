@@ -2,6 +2,7 @@
 
 #include "core/picture.hpp"
 #include "ctu/motion_scaling.hpp"
+#include "platform/prefetch.hpp"
 
 #include <algorithm>
 #include <cstring>
@@ -79,6 +80,26 @@ void motion_predictor::store(int x, int y, int width, int height, const mv_field
     mv_field* row = motion_ + (y >> unit_log2_ << row_log2_) + (x >> unit_log2_);
     for (int rows = height >> unit_log2_; rows; --rows, row += size_t{1} << row_log2_)
         std::fill_n(row, width >> unit_log2_, motion);
+}
+
+// The block is predicted when its whole CTU has been parsed: by then its samples are in the cache.
+void motion_predictor::prefetch_references(const prediction_block& block, const mv_field& motion) const {
+    for (unsigned list = 0; list < lists_; ++list) {
+        const auto& references = segment_->references[list];
+        const auto index = unsigned(motion.ref_idx[list]);
+        if (index >= references.count || !references.picture[index]) continue;
+        const int x = ctu_->luma_x + block.x + (motion.x[list] >> 2);
+        const int y = ctu_->luma_y + block.y + (motion.y[list] >> 2);
+        for (const picture_plane& plane : references.picture[index]->planes) {
+            const bool chroma = &plane != references.picture[index]->planes.data();
+            const int before = chroma ? 1 : 3, taps = chroma ? 4 : 8;
+            const auto size = ptrdiff_t(plane.sample_size());
+            const ptrdiff_t first = ((y >> chroma) - before) * plane.stride + (x >> chroma) - before;
+            prefetch_rows(reinterpret_cast<uintptr_t>(plane.origin) + uintptr_t(first * size),
+                          ((block.width >> chroma) + taps - 1) * size, plane.stride * size,
+                          (block.height >> chroma) + taps - 1);
+        }
+    }
 }
 
 // ---- Neighbours (6.4.2) ----

@@ -53,10 +53,13 @@ public:
     void store(int x, int y, int width, int height, const mv_field& motion);
     void store(const prediction_block& block, const mv_field& motion) {
         store(block.x, block.y, block.width, block.height, motion);
+        prefetch_references(block, motion);
     }
 
 private:
     struct collocated_block;
+
+    void prefetch_references(const prediction_block& block, const mv_field& motion) const;
 
     const mv_field& at(int x, int y) const;
     bool decoded_before(const prediction_block& block, int x, int y) const;
