@@ -34,6 +34,19 @@ template <int Bytes> SIMD_INLINE void store_row(void* p, auto value) {
     else
         store_bytes<Bytes>(p, value);
 }
+// The row, moved right by one cell, behind the cell `first`.
+template <class Cell> SIMD_INLINE __m128i put_in_front(Cell first, __m128i row) {
+    const __m128i cell = _mm_cvtsi32_si128(std::make_unsigned_t<Cell>(first));
+    return _mm_or_si128(_mm_slli_si128(row, sizeof(Cell)), cell);
+}
+#ifdef __AVX2__
+template <class Cell> SIMD_INLINE __m256i put_in_front(Cell first, __m256i row) {
+    const __m128i cell = _mm_cvtsi32_si128(std::make_unsigned_t<Cell>(first));
+    const __m256i low_half_up = _mm256_permute2x128_si256(row, row, 0x08);
+    return _mm256_or_si256(_mm256_alignr_epi8(row, low_half_up, 16 - sizeof(Cell)),
+                           _mm256_zextsi128_si256(cell));
+}
+#endif
 // A constant, for rows of so many bytes.
 template <int Bytes> SIMD_INLINE auto constant_for(widest_register v) {
     if constexpr (Bytes == 32)
@@ -125,7 +138,8 @@ SIMD_INLINE __m128i load_offsets(const sao_params& params) {
 }
 
 // Strips of columns, each from top to bottom. find_deltas(bytes in a row, first sample) sees every sample as
-// it was: a strip changes nothing right of its last column but one.
+// it was: a strip changes nothing right of its last column but one. The deltas of the row above stay in a
+// register: to load them again, one cell further left, would wait for the store.
 template <class Sample, bool Fused, class FindDeltas>
 SIMD_INLINE void write_deltas(const sao_area<Sample>& area, int width, int height, int depth,
                               FindDeltas&& find_deltas) {
@@ -135,13 +149,14 @@ SIMD_INLINE void write_deltas(const sao_area<Sample>& area, int width, int heigh
         constexpr int bytes = columns * int(sizeof(Sample));
         Sample* s = area.samples + x;
         auto* d = area.deltas + x;
+        auto up_left_deltas = load_row<bytes>(d - area.delta_stride - 1);
         for (int y = 0; y < height; y++, s += area.stride, d += area.delta_stride) {
             const auto deltas = find_deltas(constant<bytes>{}, s);
             if constexpr (Fused) {
                 Sample* up_left = s - area.stride - 1;
-                store_row<bytes>(up_left, lanes::add_clipped(load_row<bytes>(up_left),
-                                                             load_row<bytes>(d - area.delta_stride - 1),
+                store_row<bytes>(up_left, lanes::add_clipped(load_row<bytes>(up_left), up_left_deltas,
                                                              constant_for<bytes>(max)));
+                up_left_deltas = put_in_front(d[-1], deltas);
             }
             store_row<bytes>(d, deltas);
         }
