@@ -74,6 +74,16 @@ void motion_predictor::begin_ctu(const ctu_context& ctu) {
             ctu.tree->tiles->regions.region_of[above_right] == ctu.tile)
             around_[0][2] = ctu.tree->record(above_right).motion;
     }
+    if (collocated_ && ctu.address + 1 < sps.PicSizeInCtbsY) prefetch_collocated(ctu.address + 1);
+}
+
+// What `collocated_at` may look at in a CTB: motion is kept for every 16x16 samples.
+void motion_predictor::prefetch_collocated(uint32_t address) const {
+    const ctu_data_record ctb = collocated_->tree->record(address);
+    const auto start = [](const void* first) { return reinterpret_cast<uintptr_t>(first); };
+    prefetch_rows(start(ctb.units), ptrdiff_t(start(ctb.motion) - start(ctb.units)), 0, 1);
+    const ptrdiff_t row = sizeof(mv_field) << row_log2_;
+    prefetch_rows(start(ctb.motion), row, row << std::max(4 - int(unit_log2_), 0), 1 << ctb_log2_ >> 4);
 }
 
 void motion_predictor::store(int x, int y, int width, int height, const mv_field& motion) {
