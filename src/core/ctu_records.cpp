@@ -25,17 +25,4 @@ ctu_storage_layout::ctu_storage_layout(const geometry& g)
     record_size_ = round_up(end + blocks_ * sizeof(block_info), 64);
 }
 
-ctu_data_record ctu_storage_layout::record(std::byte* storage, uint32_t ctb_address) const {
-    std::byte* const base = storage + record_size_ * ctb_address;
-    ctu_data_record r{reinterpret_cast<cu_record*>(base),
-                      reinterpret_cast<block_info*>(base + blocks_at_),
-                      reinterpret_cast<mv_field*>(base + motion_),
-                      reinterpret_cast<sao_ctb_params*>(base + sao_),
-                      {}};
-    for (unsigned c = 0; c < 3; ++c)
-        for (unsigned k = 0; k < 4 && line_size_[c]; ++k)
-            r.deltas[c].line[k] = base + lines_[c] + k * line_size_[c] + cell_[c];
-    return r;
-}
-
 } // namespace dec_hevc_core

@@ -56,20 +56,12 @@ struct sao_ctb_params {
     sao_params component[3];
 };
 
-// Deferred SAO deltas of one plane: four lines that walks of neighbouring CTUs hand to each other.
-// A cell is 8 bits wide for planes of 8 bits and 16 bits wide for deeper ones; cells -1 to CTB size + 11
-// exist.
-struct sao_delta_lines {
-    std::byte* line[4]; // cell 0 of each: 0 first row, 1 last column, 2 last row, 3 first column
-};
-
-// Everything kept for one CTB.
+// Everything kept for one CTB, besides the lines of `ctu_storage_layout::delta_line`.
 struct ctu_data_record {
     cu_record* units;
     block_info* blocks;
     mv_field* motion;
     sao_ctb_params* sao;
-    sao_delta_lines deltas[3];
 };
 
 // Sizes and places inside a picture's side storage. A picture holds one record of `record_size` bytes for
@@ -91,7 +83,20 @@ public:
     unsigned blocks() const { return blocks_; } // minimum transform blocks in a CTB
     unsigned motion_units() const { return 4 * units_; }
 
-    ctu_data_record record(std::byte* storage, uint32_t ctb_address) const;
+    ctu_data_record record(std::byte* storage, uint32_t ctb_address) const {
+        std::byte* const base = storage + record_size_ * ctb_address;
+        return {reinterpret_cast<cu_record*>(base), reinterpret_cast<block_info*>(base + blocks_at_),
+                reinterpret_cast<mv_field*>(base + motion_), reinterpret_cast<sao_ctb_params*>(base + sao_)};
+    }
+
+    // Deferred SAO deltas: four lines for each plane that walks of neighbouring CTUs hand to each other. Line
+    // 0 is for the first row, 1 for the last column, 2 for the last row and 3 for the first column. A cell is
+    // 8 bits wide for planes of 8 bits and 16 bits wide for deeper ones. Returns cell 0; cells -1 to CTB size
+    // + 11 exist.
+    std::byte* delta_line(const ctu_data_record& ctb, unsigned component, unsigned line) const {
+        return reinterpret_cast<std::byte*>(ctb.units) + lines_[component] + line * line_size_[component] +
+               cell_[component];
+    }
 
 private:
     unsigned units_ = 0, blocks_ = 0;

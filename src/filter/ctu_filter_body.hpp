@@ -19,7 +19,7 @@ template <class Luma, class Chroma> template <class Sample> struct CtuFilter<Lum
     delta_buffer<Sample>& deltas;
 
     sao_delta<Sample>* line(const dec_hevc_core::ctu_data_record& ctu, unsigned k) const {
-        return reinterpret_cast<sao_delta<Sample>*>(ctu.deltas[component].line[k]);
+        return reinterpret_cast<sao_delta<Sample>*>(picture.layout->delta_line(ctu, component, k));
     }
 
     // The whole walk, where no border is near: what lies in one CTB is filtered in one go.
