@@ -1,7 +1,8 @@
 // Draws a clip of a landscape in motion, so that test streams need no footage: clouds, hills that pass at
 // different speeds, water, and a ball that bounces and spins.
-// usage: moving_clip WIDTH HEIGHT FRAMES [8|10 [FADE]] > CLIP.y4m
+// usage: moving_clip WIDTH HEIGHT FRAMES [8|10 [FADE [GRAIN]]] > CLIP.y4m
 // FADE: the share of its light that the scene loses with each frame, 0 to 1
+// GRAIN: how far the noise of a camera moves luma at most, in steps of 8 bits
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
@@ -77,11 +78,14 @@ colour scene(float x, float y, float t) {
 
 int main(int count, char** arguments) {
     if (count < 4)
-        return std::fputs("usage: moving_clip WIDTH HEIGHT FRAMES [8|10 [FADE]] > CLIP.y4m\n", stderr), 2;
+        return std::fputs("usage: moving_clip WIDTH HEIGHT FRAMES [8|10 [FADE [GRAIN]]] > CLIP.y4m\n",
+                          stderr),
+               2;
     const int width = std::atoi(arguments[1]), height = std::atoi(arguments[2]),
               frames = std::atoi(arguments[3]);
     const int depth = count > 4 ? std::atoi(arguments[4]) : 8;
     const float fade = count > 5 ? static_cast<float>(std::atof(arguments[5])) : 0;
+    const float grain = count > 6 ? static_cast<float>(std::atof(arguments[6])) / 219 : 0;
     std::printf("YUV4MPEG2 W%d H%d F25:1 Ip C420%s\n", width, height, depth > 8 ? "p10" : "jpeg");
 
     auto put = [&](float value) { // BT.709, limited range
@@ -96,6 +100,12 @@ int main(int count, char** arguments) {
             for (int x = 0; x < width; ++x)
                 picture[static_cast<size_t>(y) * width + x] =
                     scene((x + 0.5f) / height, (y + 0.5f) / height, frame / 25.0f) * light;
+        if (grain > 0)
+            for (size_t i = 0; i < picture.size(); ++i) {
+                const float noise = grain * (random_at(static_cast<int>(i), frame) +
+                                             random_at(frame, static_cast<int>(i)) - 1);
+                picture[i] = picture[i] + colour{noise, noise, noise};
+            }
         std::puts("FRAME");
         for (const colour& c : picture) put(16 + 219 * (0.2126f * c.r + 0.7152f * c.g + 0.0722f * c.b));
         for (const bool blue : {true, false})
