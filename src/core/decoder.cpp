@@ -1,6 +1,7 @@
 #include "core/decoder.hpp"
 
 #include "core/nal_unit_type.hpp"
+#include "core/slice_type.hpp"
 #include "hevcin.h"
 
 #include <algorithm>
@@ -312,7 +313,7 @@ bool decoder_c::begin_picture() {
         current_->user_data = *item;
         user_data_.pop();
     }
-    attach_identified(user_data2_, unit_position_, refs.slice_type == 0, last_user_data2_,
+    attach_identified(user_data2_, unit_position_, refs.slice_type == slice_b, last_user_data2_,
                       current_->user_data2);
     return true;
 }
@@ -334,9 +335,9 @@ bool decoder_c::should_skip(const picture_c& picture) const {
     if ((type == rasl_n || type == rasl_r) && irap_no_rasl_output_ && picture.poc < irap_poc_) return true;
     switch (skip_mode_) {
     case SKIP_UNREFERENCED_B:
-        return picture.first_slice_type == 0 && is_sub_layer_non_reference(type);
+        return picture.first_slice_type == slice_b && is_sub_layer_non_reference(type);
     case SKIP_ALL_BUT_INTRA:
-        return picture.first_slice_type != 2;
+        return picture.first_slice_type != slice_i;
     case SKIP_EVERYTHING:
         return true;
     case SKIP_UNREFERENCED:

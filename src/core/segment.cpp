@@ -1,5 +1,6 @@
 #include "core/segment.hpp"
 
+#include "core/slice_type.hpp"
 #include "platform/bitstream_error.hpp"
 
 #include <algorithm>
@@ -16,7 +17,7 @@ bool Segment::assign(const slice_header_t& parsed, std::span<const uint8_t> byte
     if (parsed.ref_pic_set == &parsed.own_set) header.ref_pic_set = &header.own_set;
 
     cabac_init_type = header.slice_type;
-    if (header.cabac_init_flag && header.slice_type != 2) cabac_init_type ^= 1;
+    if (header.cabac_init_flag && header.slice_type != slice_i) cabac_init_type ^= 1;
     references = {};
 
     data_.reserve(bytes.size());

@@ -2,6 +2,7 @@
 
 #include "core/nal_unit_type.hpp"
 #include "core/parameter_set_syntax.hpp"
+#include "core/slice_type.hpp"
 #include "platform/recovery.hpp"
 
 #include <algorithm>
@@ -11,8 +12,6 @@
 namespace dec_hevc_core {
 
 namespace {
-
-enum slice_type : uint8_t { slice_b, slice_p, slice_i };
 
 // May the picture be prevTid0Pic (8.3.1)? Not RADL, RASL and sub-layer non-reference pictures.
 bool anchors_poc(nal_header_t nal) {

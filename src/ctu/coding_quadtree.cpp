@@ -1,5 +1,6 @@
 #include "core/bit_reader.hpp"
 #include "core/picture.hpp"
+#include "core/slice_type.hpp"
 #include "ctu/entropy.hpp"
 #include "platform/prefetch.hpp"
 
@@ -9,7 +10,7 @@ namespace dec_hevc_core {
 
 void entropy_c::set_segment(const Segment& segment) {
     header_ = &segment.header;
-    if (header_->slice_type != 2) motion_.begin_segment(segment);
+    if (header_->slice_type != slice_i) motion_.begin_segment(segment);
 }
 
 void entropy_c::reset_qp_predictor() { qp_ = header_->SliceQpY; }
@@ -21,7 +22,7 @@ bool entropy_c::decode_coding_tree_unit(const ctu_context& ctu) {
     // The next record will be written soon, and lies behind this one.
     const auto record_size = ptrdiff_t(ctu.tree->layout.record_size());
     prefetch_rows(reinterpret_cast<uintptr_t>(ctu.data.units) + uintptr_t(record_size), record_size, 0, 1);
-    if (header_->slice_type != 2) motion_.begin_ctu(ctu);
+    if (header_->slice_type != slice_i) motion_.begin_ctu(ctu);
     if (header_->slice_sao_luma_flag || header_->slice_sao_chroma_flag)
         decode_sao_syntax();
     else
@@ -83,7 +84,7 @@ void entropy_c::decode_coding_quadtree(int x, int y, unsigned depth) {
 // 7.3.8.5
 void entropy_c::decode_coding_unit(coding_unit& cu) {
     uint32_t& flags = cu.record.flags;
-    const bool intra_slice = header_->slice_type == 2;
+    const bool intra_slice = header_->slice_type == slice_i;
     const int size = 1 << cu.log2_size;
 
     if (pps_->transquant_bypass_enabled_flag && cabac.decode_decision(context::cu_transquant_bypass_flag))

@@ -1,6 +1,8 @@
 #include "ctu/ctu_decoder.hpp"
 
+#include "core/chroma_qp.hpp"
 #include "core/picture.hpp"
+#include "core/slice_type.hpp"
 #include "dsp/inter/inter_predict.hpp"
 #include "dsp/residual/residual_reconstruct.hpp"
 #include "dsp/residual/residual_tables.hpp"
@@ -11,12 +13,6 @@
 
 namespace dec_hevc_core {
 namespace {
-
-// QpC by qPi (Table 8-10).
-int chroma_qp(int qpi) {
-    static constexpr uint8_t bend[14] = {29, 30, 31, 32, 33, 33, 34, 34, 35, 35, 36, 36, 37, 37};
-    return qpi < 30 ? qpi : qpi < 44 ? bend[qpi - 30] : qpi - 6;
-}
 
 unsigned available_neighbours(const ctu_context& ctu) {
     const auto& tree = *ctu.tree;
@@ -80,7 +76,7 @@ void BaseCtuDecoder::reconstruct_ctu(const ctu_context& ctu) {
     segment_ = &ctu.tree->segments[ctu.segment];
     planes_ = ctu.tree->picture.planes.data();
     neighbours_ = available_neighbours(ctu);
-    only_intra_ = ctu.pps->constrained_intra_pred_flag && segment_->header.slice_type != 2;
+    only_intra_ = ctu.pps->constrained_intra_pred_flag && segment_->header.slice_type != slice_i;
 
     for (unsigned unit = 0; unit < sps.min_cbs_in_ctb;) {
         const unsigned place = sps.cb_z_to_raster[unit];
@@ -189,7 +185,7 @@ void BaseCtuDecoder::predict_inter_block(int x, int y, int width, int height) co
 
     const slice_header_t& header = segment_->header;
     const bool weighted =
-        header.slice_type == 1 ? ctu_->pps->weighted_pred_flag : ctu_->pps->weighted_bipred_flag;
+        header.slice_type == slice_p ? ctu_->pps->weighted_pred_flag : ctu_->pps->weighted_bipred_flag;
     struct {
         picture_c* picture;
         int16_t mv_x, mv_y;

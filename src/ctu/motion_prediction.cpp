@@ -1,6 +1,7 @@
 #include "ctu/motion_prediction.hpp"
 
 #include "core/picture.hpp"
+#include "core/slice_type.hpp"
 #include "ctu/motion_scaling.hpp"
 #include "platform/prefetch.hpp"
 
@@ -28,7 +29,7 @@ void motion_predictor::begin_segment(const Segment& segment) {
     const slice_header_t& header = segment.header;
     segment_ = &segment;
     poc_ = segment.picture.poc;
-    lists_ = header.slice_type == 0 ? 2 : 1;
+    lists_ = header.slice_type == slice_b ? 2 : 1;
     merge_level_ = segment.picture.pps->Log2ParMrgLevel;
 
     only_past_ = true;

@@ -1,4 +1,5 @@
 #include "core/segment.hpp"
+#include "core/slice_type.hpp"
 #include "ctu/entropy.hpp"
 #include "platform/bitstream_error.hpp"
 
@@ -77,7 +78,7 @@ unsigned entropy_c::decode_merge_idx() {
 
 mv_field entropy_c::decode_motion(const prediction_block& block, unsigned depth) {
     unsigned lists = 1; // bit X: list X is used
-    if (header_->slice_type == 0) {
+    if (header_->slice_type == slice_b) {
         const bool small = block.width + block.height == 12;
         if (!small && cabac.decode_decision(context::inter_pred_idc + depth))
             lists = 3;

@@ -1,5 +1,6 @@
 #include "filter/edge_parameters.hpp"
 
+#include "core/chroma_qp.hpp"
 #include "filter/deblock_kernels.hpp"
 
 #include <algorithm>
@@ -8,6 +9,7 @@
 namespace hevc::decoder::Filter {
 
 using dec_hevc_core::block_info;
+using dec_hevc_core::chroma_qp;
 using dec_hevc_core::cu_record;
 using dec_hevc_core::mv_field;
 
@@ -20,11 +22,6 @@ constexpr std::array<uint8_t, 52> beta_table{
 constexpr std::array<uint8_t, 54> tc_table{0, 0, 0, 0, 0, 0, 0, 0, 0, 0,  0,  0,  0,  0,  0,  0,  0,  0,
                                            1, 1, 1, 1, 1, 1, 1, 1, 1, 2,  2,  2,  2,  3,  3,  3,  3,  4,
                                            4, 4, 5, 5, 6, 6, 7, 8, 9, 10, 11, 13, 14, 16, 18, 20, 22, 24};
-
-// Table 8-10, from qPi 30 on
-constexpr std::array<uint8_t, 14> chroma_qp_table{29, 30, 31, 32, 33, 33, 34, 34, 35, 35, 36, 36, 37, 37};
-
-constexpr int chroma_qp(int qpi) { return qpi < 30 ? qpi : qpi < 44 ? chroma_qp_table[qpi - 30] : qpi - 6; }
 
 bool close(const mv_field& a, int list_a, const mv_field& b, int list_b) {
     return std::abs(a.x[list_a] - b.x[list_b]) < 4 && std::abs(a.y[list_a] - b.y[list_b]) < 4;
