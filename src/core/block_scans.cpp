@@ -9,12 +9,6 @@ namespace dec_hevc_core {
 
 namespace {
 
-constexpr unsigned z_index(unsigned x, unsigned y) {
-    unsigned z = 0;
-    for (unsigned bit = 0; bit < 4; ++bit) z |= (x >> bit & 1) << 2 * bit | (y >> bit & 1) << (2 * bit + 1);
-    return z;
-}
-
 struct scan_pair {
     std::array<uint8_t, 256> to_raster{}, to_z{};
 };

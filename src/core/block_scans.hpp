@@ -5,6 +5,12 @@
 
 namespace dec_hevc_core {
 
+// The number in z-scan order of the block in a column and row of up to 16.
+constexpr unsigned z_index(unsigned column, unsigned row) {
+    const auto spread = [](unsigned v) { return (v & 1) | (v & 2) << 1 | (v & 4) << 2 | (v & 8) << 3; };
+    return spread(column) | spread(row) << 1;
+}
+
 // A grid of 2^log2_side x 2^log2_side blocks, log2_side 0 to 4: from z-scan to raster order and back (6.5.2).
 const uint8_t* z_to_raster(unsigned log2_side);
 const uint8_t* raster_to_z(unsigned log2_side);

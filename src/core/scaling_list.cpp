@@ -1,4 +1,5 @@
 #include "core/parameter_set_syntax.hpp"
+#include "core/scan_order.hpp"
 
 #include <algorithm>
 #include <array>
@@ -8,19 +9,15 @@ namespace dec_hevc_core {
 
 namespace {
 
-// Raster positions in up-right diagonal order (6.5.3).
-template <unsigned Size> constexpr auto make_diagonal_scan() {
-    std::array<uint8_t, Size * Size> scan{};
-    size_t i = 0;
-    for (unsigned diagonal = 0; diagonal < 2 * Size - 1; ++diagonal)
-        for (unsigned x = 0; x <= diagonal; ++x)
-            if (const unsigned y = diagonal - x; x < Size && y < Size)
-                scan[i++] = static_cast<uint8_t>(y * Size + x);
+// Raster positions in up-right diagonal order.
+template <unsigned Side> constexpr scan_places<Side> diagonal_scan() {
+    scan_places<Side> scan = make_scan<Side>(scan_diagonal);
+    for (uint8_t& place : scan) place = uint8_t((place >> 3) * Side + (place & 7));
     return scan;
 }
 
-constexpr auto scan_4x4 = make_diagonal_scan<4>();
-constexpr auto scan_8x8 = make_diagonal_scan<8>();
+constexpr auto scan_4x4 = diagonal_scan<4>();
+constexpr auto scan_8x8 = diagonal_scan<8>();
 
 using coefficients = std::array<uint8_t, 64>;
 

@@ -1,5 +1,5 @@
+#include "core/scan_order.hpp"
 #include "ctu/entropy.hpp"
-#include "ctu/scan_order.hpp"
 
 #include <algorithm>
 #include <array>

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/block_scans.hpp"
 #include "filter/ctu_filter.hpp"
 #include "filter/deblock_kernels.hpp"
 
@@ -206,7 +207,7 @@ template <class Luma, class Chroma> struct CtuFilter<Luma, Chroma>::variants {
                                                          const ctu_surroundings& around, int x, int y) {
         const unsigned mask = (1u << p.ctb_log2) - 1, column = (x - 1) & mask, row = (y - 1) & mask;
         return around.data[slot_of(x > 0, y > 0)]
-            .blocks[z_index(column >> p.min_tb_log2) | z_index(row >> p.min_tb_log2) << 1];
+            .blocks[dec_hevc_core::z_index(column >> p.min_tb_log2, row >> p.min_tb_log2)];
     }
 
     // A chroma block covers four 8x8 luma blocks. Returns true when all of them keep their samples.

@@ -47,8 +47,4 @@ struct walk_range {
 // Which CTU of the four holds the block or sample left (above) of the CTU when the flags are clear.
 constexpr unsigned slot_of(bool inside_column, bool inside_row) { return inside_column + 2 * inside_row; }
 
-// One coordinate's share of an index in z-scan order: the bits of the column go to the even places, those of
-// the row, shifted by one, to the odd ones.
-constexpr unsigned z_index(unsigned v) { return (v & 1) | (v & 2) << 1 | (v & 4) << 2 | (v & 8) << 3; }
-
 } // namespace hevc::decoder::Filter

@@ -1,5 +1,6 @@
 #include "filter/edge_parameters.hpp"
 
+#include "core/block_scans.hpp"
 #include "core/chroma_qp.hpp"
 #include "filter/deblock_kernels.hpp"
 
@@ -12,6 +13,7 @@ using dec_hevc_core::block_info;
 using dec_hevc_core::chroma_qp;
 using dec_hevc_core::cu_record;
 using dec_hevc_core::mv_field;
+using dec_hevc_core::z_index;
 
 namespace {
 
@@ -35,18 +37,19 @@ inline int edge_parameters::quadrant::reference(int list) const {
 }
 
 edge_parameters::edge_parameters(const filter_picture& picture) : picture_(&picture) {
-    const unsigned ctb = 1u << picture.ctb_log2, motion_log2 = picture.min_cb_log2 - 1u,
-                   motion_row_shift = picture.ctb_log2 - motion_log2;
+    const unsigned ctb = 1u << picture.ctb_log2, motion_log2 = picture.min_cb_log2 - 1u;
     step_mask_ = static_cast<int>(ctb / 8 - 1);
+    const auto place = [&](unsigned x, unsigned y) -> grid_place {
+        const unsigned motion_row = y >> motion_log2 << (picture.ctb_log2 - motion_log2);
+        return {static_cast<uint16_t>(z_index(x >> picture.min_tb_log2, y >> picture.min_tb_log2)),
+                static_cast<uint16_t>(z_index(x >> picture.min_cb_log2, y >> picture.min_cb_log2)),
+                static_cast<uint16_t>(motion_row + (x >> motion_log2))};
+    };
     for (unsigned step = 0; step <= ctb / 8; ++step)
         for (unsigned after = 0; after < 2; ++after) {
-            const unsigned x = (8 * step + after - 1) & (ctb - 1);
-            const unsigned block = z_index(x >> picture.min_tb_log2),
-                           unit = z_index(x >> picture.min_cb_log2), motion = x >> motion_log2;
-            columns_[step][after] = {static_cast<uint16_t>(block), static_cast<uint16_t>(unit),
-                                     static_cast<uint16_t>(motion)};
-            rows_[step][after] = {static_cast<uint16_t>(block << 1), static_cast<uint16_t>(unit << 1),
-                                  static_cast<uint16_t>(motion << motion_row_shift)};
+            const unsigned at = (8 * step + after - 1) & (ctb - 1);
+            columns_[step][after] = place(at, 0);
+            rows_[step][after] = place(0, at);
         }
 }
 

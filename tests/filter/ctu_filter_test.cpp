@@ -1,6 +1,7 @@
 // The walk that filters CTU by CTU, in place, against plain H.265: deblock the whole picture, then copy it
 // and apply SAO to the whole picture.
 
+#include "core/block_scans.hpp"
 #include "filter/ctu_filter.hpp"
 #include "filter/deblock_kernels.hpp"
 
@@ -60,7 +61,7 @@ public:
     ctu_data_record record(int x, int y) { return view.record(ctb_of(x, y)); }
     unsigned z(int x, int y, int log2) const {
         const int mask = (1 << ctb_log2_) - 1;
-        return z_index((x & mask) >> log2) | z_index((y & mask) >> log2) << 1;
+        return dec_hevc_core::z_index((x & mask) >> log2, (y & mask) >> log2);
     }
     const cu_record& unit(int x, int y) { return record(x, y).units[z(x, y, 3)]; }
     const block_info& block(int x, int y) { return record(x, y).blocks[z(x, y, 2)]; }
