@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 
 // What syntax decoding leaves behind for every coding-tree block of a picture: reconstruction, the in-loop
 // filter and later pictures (temporal motion) read it.
@@ -38,11 +39,11 @@ struct block_info {
 
 // The motion of one grid unit: half a minimum coding block wide and high, in raster order inside the CTB.
 struct mv_field {
-    int16_t x[2], y[2]; // by list, in quarter luma samples
+    int16_t x[2], y[2]; // by list, in quarter luma samples; 0 where the list is not used
     int16_t ref_idx[2]; // -1: list not used; both -1: not inter
 
     bool available() const { return ref_idx[0] >= 0 || ref_idx[1] >= 0; }
-    bool operator==(const mv_field&) const = default;
+    bool operator==(const mv_field& other) const { return std::memcmp(this, &other, sizeof other) == 0; }
 };
 
 struct sao_params {

@@ -33,11 +33,10 @@ bool entropy_c::decode_coding_tree_unit(const ctu_context& ctu) {
 
 // The unit at a place in this CTB, or just left of or above it. Null when that may not be used.
 const cu_record* entropy_c::unit_at(int x, int y) const {
-    const cu_record* units = x < 0 ? ctu_->left_units : y < 0 ? ctu_->above_units : ctu_->data.units;
+    const cu_record* units = x < 0 ? ctu_->left.units : y < 0 ? ctu_->above.units : ctu_->data.units;
     if (!units) return nullptr;
     const int inside = sps_->CtbSizeY - 1;
-    const int column = (x & inside) >> sps_->MinCbLog2SizeY, row = (y & inside) >> sps_->MinCbLog2SizeY;
-    return &units[sps_->cb_raster_to_z[row * sps_->min_cbs_per_ctb_side + column]];
+    return &units[unit_index(*sps_, x & inside, y & inside)];
 }
 
 // 7.3.8.4
@@ -70,8 +69,7 @@ void entropy_c::decode_coding_quadtree(int x, int y, unsigned depth) {
     cu.x = x, cu.y = y;
     cu.log2_size = sps_->CtbLog2SizeY - depth;
     cu.depth = depth;
-    cu.unit = sps_->cb_raster_to_z[(y >> sps_->MinCbLog2SizeY) * sps_->min_cbs_per_ctb_side +
-                                   (x >> sps_->MinCbLog2SizeY)];
+    cu.unit = unit_index(*sps_, x, y);
     cu.unit_count = sps_->min_cbs_in_ctb >> 2 * depth;
     cu.block = cu.unit << sps_->log2_min_tbs_in_min_cb;
     cu.block_count = cu.unit_count << sps_->log2_min_tbs_in_min_cb;

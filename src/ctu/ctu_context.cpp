@@ -33,24 +33,16 @@ ctu_context make_ctu_context(coding_tree_c& tree, uint32_t address) {
                                                   tiles.row_boundaries[tile_row + 1] << sps.CtbLog2SizeY));
 
     ctu.data = tree.record(address);
-    const auto view = [&](bool exists, uint32_t distance) {
-        neighbour_ctu_view neighbour;
-        if (exists) {
-            const uint32_t at = address - distance;
-            neighbour.data = tree.record(at);
-            neighbour.tile = tiles.regions.region_of[at];
-            neighbour.slice = segments.by_slice.region_of[at];
-        }
-        return neighbour;
+    const auto neighbour = [&](bool exists, uint32_t distance) -> ctu_data_record {
+        const uint32_t at = address - distance;
+        const bool usable =
+            exists && segments.by_slice.region_of[at] == ctu.slice && tiles.regions.region_of[at] == ctu.tile;
+        return usable ? tree.record(at) : ctu_data_record{};
     };
-    ctu.above = view(ctu.row, width);
-    ctu.left = view(ctu.column, 1);
-    ctu.above_left = view(ctu.row && ctu.column, width + 1);
-
-    if (ctu.above.slice == ctu.slice && ctu.above.tile == ctu.tile)
-        ctu.above_units = ctu.above.data.units, ctu.above_blocks = ctu.above.data.blocks;
-    if (ctu.left.slice == ctu.slice && ctu.left.tile == ctu.tile)
-        ctu.left_units = ctu.left.data.units, ctu.left_blocks = ctu.left.data.blocks;
+    ctu.left = neighbour(ctu.column, 1);
+    ctu.above_left = neighbour(ctu.row && ctu.column, width + 1);
+    ctu.above = neighbour(ctu.row, width);
+    ctu.above_right = neighbour(ctu.row && ctu.column + 1u < width, width - 1);
     return ctu;
 }
 

@@ -14,24 +14,6 @@
 namespace dec_hevc_core {
 namespace {
 
-unsigned available_neighbours(const ctu_context& ctu) {
-    const auto& tree = *ctu.tree;
-    unsigned flags = 0;
-    auto same_region = [&](const neighbour_ctu_view& view) {
-        return view.slice == ctu.slice && view.tile == ctu.tile;
-    };
-    if (same_region(ctu.left)) flags |= left_ctu;
-    if (same_region(ctu.above_left)) flags |= above_left_ctu;
-    if (same_region(ctu.above)) flags |= above_ctu;
-    if (ctu.row > 0 && ctu.column + 1 < ctu.sps->PicWidthInCtbsY) {
-        const uint32_t above_right = ctu.address - ctu.sps->PicWidthInCtbsY + 1;
-        if (tree.segments.by_slice.region_of[above_right] == ctu.slice &&
-            tree.tiles->regions.region_of[above_right] == ctu.tile)
-            flags |= above_right_ctu;
-    }
-    return flags;
-}
-
 // Further out there is nothing but the repeated edge, and the margin ends. The vector loses whole chroma
 // samples only: its fraction decides how the samples are rounded.
 int keep_near_picture(int mv, int position, int size, int ctb_size) {
@@ -75,7 +57,6 @@ void BaseCtuDecoder::reconstruct_ctu(const ctu_context& ctu) {
     ctu_ = &ctu;
     segment_ = &ctu.tree->segments[ctu.segment];
     planes_ = ctu.tree->picture.planes.data();
-    neighbours_ = available_neighbours(ctu);
     only_intra_ = ctu.pps->constrained_intra_pred_flag && segment_->header.slice_type != slice_i;
 
     for (unsigned unit = 0; unit < sps.min_cbs_in_ctb;) {
@@ -136,7 +117,7 @@ const int16_t* BaseCtuDecoder::levels(unsigned component, const block& unit) con
 
 intra_availability BaseCtuDecoder::available_around(const block& unit, unsigned chroma_shift) const {
     const intra_block place{unit.x, unit.y, unit.log2_size, chroma_shift};
-    intra_availability available = find_available(*ctu_, neighbours_, place);
+    intra_availability available = find_available(*ctu_, place);
     if (only_intra_) drop_inter_samples(*ctu_, place, available);
     return available;
 }

@@ -68,7 +68,6 @@ private:
     const ctu_context* ctu_ = nullptr;
     const Segment* segment_ = nullptr;
     const picture_plane* planes_ = nullptr;
-    unsigned neighbours_ = 0; // neighbour_flag bits
     bool only_intra_ = false; // constrained intra prediction has samples to avoid
 };
 

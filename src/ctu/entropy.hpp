@@ -13,12 +13,6 @@ namespace dec_hevc_core {
 
 class Segment;
 
-// The motion of the luma sample at (x, y) inside a CTB is ctu.data.motion[motion_index(sps, x, y)].
-inline unsigned motion_index(const sps_t& sps, unsigned x, unsigned y) {
-    const unsigned log2_size = sps.MinCbLog2SizeY - 1u;
-    return (y >> log2_size << sps.log2_motion_units_per_ctb_side) + (x >> log2_size);
-}
-
 // What one decoding task knows between CTUs: the arithmetic decoder, its slice segment and the QP predictor.
 class entropy_c {
 public:

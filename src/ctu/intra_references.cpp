@@ -9,20 +9,19 @@ namespace dec_hevc_core {
 
 // Inside a CTB, (6.4.1) compares places in z-scan order. For two blocks of one size that touch at a corner,
 // the row and the column differ in their lowest bits up to the last carry, and the longer carry decides.
-intra_availability find_available(const ctu_context& ctu, unsigned neighbour_flags,
-                                  const intra_block& block) {
+intra_availability find_available(const ctu_context& ctu, const intra_block& block) {
     const int size = 1 << block.log2_size, unit = intra_availability::unit << block.shift;
     const int column = (block.x - ctu.luma_x) >> block.log2_size;
     const int row = (block.y - ctu.luma_y) >> block.log2_size;
     const bool ends_ctb = (column + 1) << block.log2_size == ctu.sps->CtbSizeY;
-    auto has = [&](neighbour_flag ctb) { return (neighbour_flags & ctb) != 0; };
+    const auto has = [](const ctu_data_record& neighbour) { return neighbour.units != nullptr; };
 
-    const bool above = row ? true : has(above_ctu), left = column ? true : has(left_ctu);
+    const bool above = row ? true : has(ctu.above), left = column ? true : has(ctu.left);
     bool above_right, below_left;
     if (row)
         above_right = std::countr_zero(unsigned(row)) >= std::countr_zero(unsigned(column + 1));
     else
-        above_right = ends_ctb ? has(above_right_ctu) : above;
+        above_right = ends_ctb ? has(ctu.above_right) : above;
     if (column)
         below_left = std::countr_zero(unsigned(column)) > std::countr_zero(unsigned(row + 1));
     else
@@ -38,7 +37,7 @@ intra_availability find_available(const ctu_context& ctu, unsigned neighbour_fla
     intra_availability available;
     available.top = run(above, above_right, ctu.tile_right - block.x - size);
     available.left = run(left, below_left, ctu.tile_bottom - block.y - size);
-    available.corner = row ? left : column ? above : has(above_left_ctu);
+    available.corner = row ? left : column ? above : has(ctu.above_left);
     return available;
 }
 
@@ -47,9 +46,7 @@ void drop_inter_samples(const ctu_context& ctu, const intra_block& block, intra_
     auto intra = [&](int x, int y) {
         const uint32_t address = (y >> sps.CtbLog2SizeY) * sps.PicWidthInCtbsY + (x >> sps.CtbLog2SizeY);
         const int inside = sps.CtbSizeY - 1;
-        const int column = (x & inside) >> sps.MinCbLog2SizeY, row = (y & inside) >> sps.MinCbLog2SizeY;
-        const unsigned unit = sps.cb_raster_to_z[row * sps.min_cbs_per_ctb_side + column];
-        return ctu.tree->record(address).units[unit].is(cu_record::intra);
+        return ctu.tree->record(address).units[unit_index(sps, x & inside, y & inside)].is(cu_record::intra);
     };
     const int unit = intra_availability::unit << block.shift;
     for (int i = 0; i < 16; i++) {

@@ -21,9 +21,6 @@ struct intra_availability {
     bool corner;
 };
 
-// CTUs beside the current one that lie in its slice and tile (6.4.1).
-enum neighbour_flag : unsigned { left_ctu = 1, above_left_ctu = 2, above_ctu = 4, above_right_ctu = 8 };
-
 // A square of luma samples in the picture, and what it is to a chroma block: `shift` is 1 for chroma, whose
 // blocks are half as wide and high.
 struct intra_block {
@@ -32,7 +29,7 @@ struct intra_block {
     unsigned shift;
 };
 
-intra_availability find_available(const ctu_context& ctu, unsigned neighbour_flags, const intra_block& block);
+intra_availability find_available(const ctu_context& ctu, const intra_block& block);
 
 // Takes away what constrained intra prediction forbids: samples that inter prediction has made.
 void drop_inter_samples(const ctu_context& ctu, const intra_block& block, intra_availability& available);

@@ -6,14 +6,10 @@
 #include "platform/prefetch.hpp"
 
 #include <algorithm>
-#include <cstring>
 
 namespace dec_hevc_core {
 
 namespace {
-
-// Vectors of unused lists are 0.
-bool same_motion(const mv_field& a, const mv_field& b) { return std::memcmp(&a, &b, sizeof a) == 0; }
 
 motion_vector vector_of(const mv_field& motion, unsigned list) { return {motion.x[list], motion.y[list]}; }
 
@@ -62,19 +58,8 @@ void motion_predictor::begin_ctu(const ctu_context& ctu) {
     picture_right_ = sps.pic_width_in_luma_samples - ctu.luma_x;
     picture_bottom_ = sps.pic_height_in_luma_samples - ctu.luma_y;
 
-    const auto usable = [&](const neighbour_ctu_view& view) -> const mv_field* {
-        return view.slice == ctu.slice && view.tile == ctu.tile ? view.data.motion : nullptr;
-    };
-    around_[0][0] = usable(ctu.above_left);
-    around_[0][1] = usable(ctu.above);
-    around_[0][2] = nullptr;
-    around_[1] = {usable(ctu.left), ctu.data.motion, nullptr};
-    if (ctu.row && ctu.column + 1 < sps.PicWidthInCtbsY) {
-        const uint32_t above_right = ctu.address - sps.PicWidthInCtbsY + 1;
-        if (ctu.tree->segments.by_slice.region_of[above_right] == ctu.slice &&
-            ctu.tree->tiles->regions.region_of[above_right] == ctu.tile)
-            around_[0][2] = ctu.tree->record(above_right).motion;
-    }
+    around_[0] = {ctu.above_left.motion, ctu.above.motion, ctu.above_right.motion};
+    around_[1] = {ctu.left.motion, ctu.data.motion, nullptr};
     if (collocated_ && ctu.address + 1 < sps.PicSizeInCtbsY) prefetch_collocated(ctu.address + 1);
 }
 
@@ -127,9 +112,7 @@ bool motion_predictor::decoded_before(const prediction_block& block, int x, int 
     if (x >= picture_right_ || y >= picture_bottom_) return false;
     if ((x | y) < 0) return true;
     if ((x | y) >> ctb_log2_) return false;
-    const sps_t& sps = *ctu_->sps;
-    const unsigned row = unsigned(y) >> sps.MinCbLog2SizeY, column = unsigned(x) >> sps.MinCbLog2SizeY;
-    return sps.cb_raster_to_z[row * sps.min_cbs_per_ctb_side + column] < block.unit;
+    return unit_index(*ctu_->sps, x, y) < block.unit;
 }
 
 const mv_field& motion_predictor::below_left(const prediction_block& block) const {
@@ -183,14 +166,14 @@ mv_field motion_predictor::merge_candidate(const prediction_block& block, unsign
     const mv_field& b1 = outside(right - 1, above) && !is({part_2NxN, part_2NxnU, part_2NxnD})
                              ? at(right - 1, above)
                              : no_motion;
-    if (b1.available() && !same_motion(a1, b1) && add(b1)) return b1;
+    if (b1.available() && a1 != b1 && add(b1)) return b1;
     const mv_field& b0 = outside(right, above) ? above_right(block) : no_motion;
-    if (b0.available() && !same_motion(b1, b0) && add(b0)) return b0;
+    if (b0.available() && b1 != b0 && add(b0)) return b0;
     const mv_field& a0 = outside(left, below) ? below_left(block) : no_motion;
-    if (a0.available() && !same_motion(a1, a0) && add(a0)) return a0;
+    if (a0.available() && a1 != a0 && add(a0)) return a0;
     if (count < 4) {
         const mv_field& b2 = outside(left, above) ? at(left, above) : no_motion;
-        if (b2.available() && !same_motion(a1, b2) && !same_motion(b1, b2) && add(b2)) return b2;
+        if (b2.available() && a1 != b2 && b1 != b2 && add(b2)) return b2;
     }
 
     motion_vector vectors[2]{};
@@ -307,10 +290,8 @@ bool motion_predictor::collocated_at(int x, int y, collocated_block& out) const 
     const sps_t& sps = *ctu_->sps;
     const int inside = ((1 << ctb_log2_) - 1) & ~15; // motion is kept for every 16x16 samples
     x &= inside, y &= inside;
-    const unsigned row = unsigned(y) >> sps.MinCbLog2SizeY, column = unsigned(x) >> sps.MinCbLog2SizeY;
-    if (data.units[sps.cb_raster_to_z[row * sps.min_cbs_per_ctb_side + column]].is(cu_record::intra))
-        return false;
-    out.motion = &data.motion[(y >> unit_log2_ << row_log2_) + (x >> unit_log2_)];
+    if (data.units[unit_index(sps, x, y)].is(cu_record::intra)) return false;
+    out.motion = &data.motion[motion_index(sps, x, y)];
     out.segment = &tree.segments[tree.segments.by_segment.region_of[address]];
     return out.motion->available();
 }

@@ -7,8 +7,7 @@ namespace dec_hevc_core {
 void entropy_c::begin_quantization_group(int x, int y) {
     const auto qp_at = [this](int beside_x, int beside_y) {
         if (beside_x < 0 || beside_y < 0) return qp_;
-        const int column = beside_x >> sps_->MinTbLog2SizeY, row = beside_y >> sps_->MinTbLog2SizeY;
-        return int{ctu_->data.blocks[sps_->tb_raster_to_z[row * sps_->min_tbs_per_ctb_side + column]].qp};
+        return int{ctu_->data.blocks[block_index(*sps_, beside_x, beside_y)].qp};
     };
     qp_ = (qp_at(x - 1, y) + qp_at(x, y - 1) + 1) >> 1;
     qp_delta_coded_ = false;

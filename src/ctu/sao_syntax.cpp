@@ -7,10 +7,9 @@ namespace dec_hevc_core {
 // 7.3.8.3
 void entropy_c::decode_sao_syntax() {
     sao_ctb_params& sao = *ctu_->data.sao;
-    for (const neighbour_ctu_view* from : {&ctu_->left, &ctu_->above})
-        if (from->slice == ctu_->slice && from->tile == ctu_->tile &&
-            cabac.decode_decision(context::sao_merge_flag)) {
-            sao = *from->data.sao;
+    for (const sao_ctb_params* from : {ctu_->left.sao, ctu_->above.sao})
+        if (from && cabac.decode_decision(context::sao_merge_flag)) {
+            sao = *from;
             return;
         }
 
