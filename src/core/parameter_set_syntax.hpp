@@ -9,6 +9,10 @@
 
 namespace dec_hevc_core {
 
+inline void require(bool sound) {
+    if (!sound) throw_bitstream_error();
+}
+
 // profile_tier_level(1, sub_layers - 1) (7.3.3). True when the general profile has any of its reserved bits
 // set.
 bool parse_profile_tier_level(profile_tier_level_t& ptl, unsigned sub_layers, bit_reader& reader);

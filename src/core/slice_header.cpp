@@ -19,10 +19,6 @@ bool anchors_poc(nal_header_t nal) {
            !is_sub_layer_non_reference(nal.nal_unit_type);
 }
 
-void require(bool sound) {
-    if (!sound) throw_bitstream_error();
-}
-
 // u(v) that tells `count` values apart, refused when it names none of them.
 uint32_t read_choice(bit_reader& reader, uint32_t count) {
     require(count > 0);

@@ -10,10 +10,6 @@ namespace dec_hevc_core {
 
 namespace {
 
-void require(bool sound) {
-    if (!sound) throw_bitstream_error();
-}
-
 void read_picture_format(sps_t& sps, bit_reader& reader) {
     sps.chroma_format_idc = static_cast<uint8_t>(reader.read_ue(3));
     if (sps.chroma_format_idc == 3) sps.separate_colour_plane_flag = reader.read_bit();

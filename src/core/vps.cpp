@@ -34,11 +34,11 @@ void read_vps(vps_t& vps, bit_reader& reader) {
     vps.vps_video_parameter_set_id = static_cast<uint8_t>(reader.read_bits(4));
     vps.vps_reserved_three_2bits = static_cast<uint8_t>(reader.read_bits(2));
     vps.vps_reserved_zero_6bits = static_cast<uint8_t>(reader.read_bits(6));
-    if (vps.vps_reserved_three_2bits != 3 || vps.vps_reserved_zero_6bits != 0) throw_bitstream_error();
+    require(vps.vps_reserved_three_2bits == 3 && vps.vps_reserved_zero_6bits == 0);
     vps.vps_max_sub_layers = static_cast<uint8_t>(reader.read_bits(3) + 1);
-    if (vps.vps_max_sub_layers > 7) throw_bitstream_error();
+    require(vps.vps_max_sub_layers <= 7);
     vps.vps_temporal_id_nesting_flag = reader.read_bit();
-    if (reader.read_bits(16) != 0xFFFF) throw_bitstream_error(); // vps_reserved_0xffff_16bits
+    require(reader.read_bits(16) == 0xFFFF); // vps_reserved_0xffff_16bits
     parse_profile_tier_level(vps.profile_tier_level, vps.vps_max_sub_layers, reader);
 
     vps.vps_sub_layer_ordering_info_present_flag = reader.read_bit();
