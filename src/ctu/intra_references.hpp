@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
@@ -83,11 +84,11 @@ void intra_references<Sample>::gather(const Sample* block, ptrdiff_t stride, int
             // The line starts with a gap, which takes the first sample there is.
             Sample first;
             if (available.left) {
-                i = 31 - __builtin_clz(available.left);
+                i = std::bit_width(available.left) - 1;
                 first = left[i * unit + unit - 1];
             } else {
                 i = -1;
-                first = available.corner ? top[-1] : top[__builtin_ctz(available.top) * unit];
+                first = available.corner ? top[-1] : top[std::countr_zero(available.top) * unit];
             }
             std::fill(left + (i + 1) * unit, left + 2 * size, first);
         }

@@ -101,9 +101,9 @@ template <class Luma, class Chroma> struct CtuFilter<Luma, Chroma>::variants {
     }
 
     template <size_t... Index> static constexpr auto make_table(std::index_sequence<Index...>) {
-        return std::array<body_function, sizeof...(Index)>{(Index & 7 ? body<Index> : pad_only)...};
+        return std::array<body_function, sizeof...(Index)>{(Index & 7 ? body<Index> : no_filter)...};
     }
-    static void pad_only(CtuFilter&, const ctu_surroundings&, pass, pass) {}
+    static void no_filter(CtuFilter&, const ctu_surroundings&, pass, pass) {}
 
     // Which arms the slices around a step let pass, for steps of the first column and row and for the others.
     static std::array<edge_arms, 4> arms_between_slices(const filter_picture& p,

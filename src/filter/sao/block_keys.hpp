@@ -48,7 +48,6 @@ public:
     sao_block_case ordinary(const sao_blocks& blocks) const;
 
 private:
-    struct block_position;
     bool exists(int x, int y, uint32_t from) const;
     uint32_t ctb_of(int x, int y) const { return y / blocks_ * picture_.columns + x / blocks_; }
     uint32_t walker(int x, int y) const;
