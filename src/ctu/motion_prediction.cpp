@@ -60,7 +60,7 @@ void motion_predictor::begin_ctu(const ctu_context& ctu) {
 
     around_[0] = {ctu.above_left.motion, ctu.above.motion, ctu.above_right.motion};
     around_[1] = {ctu.left.motion, ctu.data.motion, nullptr};
-    if (collocated_ && ctu.address + 1 < sps.PicSizeInCtbsY) prefetch_collocated(ctu.address + 1);
+    if (collocated_ && ctu.address + 2 < sps.PicSizeInCtbsY) prefetch_collocated(ctu.address + 2);
 }
 
 // What `collocated_at` may look at in a CTB: motion is kept for every 16x16 samples.
