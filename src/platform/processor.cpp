@@ -1,9 +1,7 @@
 #include "platform/processor.hpp"
 
 #include <cpuid.h>
-#include <sched.h>
 
-#include <cerrno>
 #include <cstddef>
 
 namespace {
@@ -34,36 +32,6 @@ bool avx_usable(const processor_id& id) {
     constexpr std::uint64_t xmm_and_ymm = 0x6;
     return (id.cpuid(1, 0).ecx & fma_osxsave_avx) == fma_osxsave_avx &&
            (id.enabled_states() & xmm_and_ymm) == xmm_and_ymm;
-}
-
-constexpr processor_id this_processor{
-    [](std::uint32_t leaf, std::uint32_t subleaf) {
-        registers r;
-        __cpuid_count(leaf, subleaf, r.eax, r.ebx, r.ecx, r.edx);
-        return r;
-    },
-    [] {
-        std::uint32_t low, high;
-        asm volatile("xgetbv" : "=a"(low), "=d"(high) : "c"(0));
-        return std::uint64_t{high} << 32 | low;
-    },
-};
-
-// The affinity mask, which containers and taskset narrow; a machine may have more processors than cpu_set_t
-// has bits.
-std::uint32_t count_usable_processors() {
-    for (int processors = CPU_SETSIZE; processors <= 1 << 20; processors *= 2) {
-        cpu_set_t* const set = CPU_ALLOC(processors);
-        if (!set) break;
-        const std::size_t size = CPU_ALLOC_SIZE(processors);
-        const bool known = sched_getaffinity(0, size, set) == 0;
-        const bool too_small = !known && errno == EINVAL;
-        const int count = known ? CPU_COUNT_S(size, set) : 0;
-        CPU_FREE(set);
-        if (count > 0) return static_cast<std::uint32_t>(count);
-        if (!too_small) break;
-    }
-    return 1;
 }
 
 } // namespace
@@ -118,22 +86,15 @@ bool read_avx2_usable(const processor_id& id) {
     return id.cpuid(0, 0).eax >= 7 && avx_usable(id) && (id.cpuid(7, 0).ebx & bit(5));
 }
 
-std::uint32_t cpu_feature_mask() {
-    static const std::uint32_t mask = read_feature_mask(this_processor);
-    return mask;
-}
-
-bool cpu_avx2_usable() {
-    static const bool usable = read_avx2_usable(this_processor);
-    return usable;
-}
-
-std::uint32_t cpu_detect_features() {
-    static const std::uint32_t word = read_converter_features(this_processor);
-    return word;
-}
-
-std::uint32_t cpu_count() {
-    static const std::uint32_t count = count_usable_processors();
-    return count;
-}
+constinit const processor_id this_processor{
+    [](std::uint32_t leaf, std::uint32_t subleaf) {
+        registers r;
+        __cpuid_count(leaf, subleaf, r.eax, r.ebx, r.ecx, r.edx);
+        return r;
+    },
+    [] {
+        std::uint32_t low, high;
+        asm volatile("xgetbv" : "=a"(low), "=d"(high) : "c"(0));
+        return std::uint64_t{high} << 32 | low;
+    },
+};

@@ -1,4 +1,5 @@
-// What the processor can do and how many of them there are. Read once per process.
+// What the processor can do and how many of them there are. Read once per process, all in this_processor.cpp,
+// for which a test can put another file.
 #pragma once
 
 #include <cstdint>
@@ -42,3 +43,4 @@ struct processor_id {
 std::uint32_t read_feature_mask(const processor_id& id);
 std::uint32_t read_converter_features(const processor_id& id);
 bool read_avx2_usable(const processor_id& id);
+extern const processor_id this_processor;
