@@ -1,0 +1,25 @@
+#include "cycles.hpp"
+
+#include <algorithm>
+#include <ctime>
+
+double thread_time() {
+    timespec time;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return double(time.tv_sec) + 1e-9 * double(time.tv_nsec);
+}
+
+double cycles_per_second() {
+    constexpr int rounds = 500000, chain = 8; // each addition waits one cycle for the one before
+    double best = 0;
+    for (int attempt = 0; attempt < 5; ++attempt) {
+        const double start = thread_time();
+        unsigned long sum = 0;
+        for (int i = 0; i < rounds; ++i)
+            asm volatile("add $1, %0\n add $1, %0\n add $1, %0\n add $1, %0\n"
+                         "add $1, %0\n add $1, %0\n add $1, %0\n add $1, %0"
+                         : "+r"(sum));
+        best = std::max(best, rounds * chain / (thread_time() - start));
+    }
+    return best;
+}
