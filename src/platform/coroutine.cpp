@@ -1,6 +1,7 @@
 #include "platform/coroutine.hpp"
 
 #include "platform/recovery.hpp"
+#include "platform/sanitizers.hpp"
 
 #include <boost/context/detail/fcontext.hpp>
 
@@ -8,21 +9,6 @@
 #include <sys/mman.h>
 #include <unistd.h>
 #include <utility>
-
-#if defined(__SANITIZE_ADDRESS__)
-#define HEVCIN_ASAN 1
-#elif defined(__has_feature)
-#if __has_feature(address_sanitizer)
-#define HEVCIN_ASAN 1
-#endif
-#endif
-#if defined(__SANITIZE_THREAD__)
-#define HEVCIN_TSAN 1
-#elif defined(__has_feature)
-#if __has_feature(thread_sanitizer)
-#define HEVCIN_TSAN 1
-#endif
-#endif
 
 #if HEVCIN_ASAN
 #include <sanitizer/asan_interface.h>

@@ -5,6 +5,7 @@
 
 #include "dsp/inter/table_builder.hpp"
 #include "dsp/simd/lanes.hpp"
+#include "platform/sanitizers.hpp"
 
 namespace dec_hevc_core::SIMD_SET {
 
@@ -73,9 +74,20 @@ SIMD_INLINE __m128i neighbours(__m128i row, int k) {
     return _mm_shuffle_epi8(row, _mm_add_epi8(first, _mm_set1_epi8(char(k))));
 }
 
+// A register whose first bytes count. The others are of no account, and another thread may be writing there.
+template <int Needed> SIMD_INLINE __m128i load_first_bytes(const uint8_t* p) {
+    constexpr int loaded = Needed > 8 ? 16 : 8;
+#if HEVCIN_TSAN
+    uint8_t bytes[loaded]{};
+    __builtin_memcpy(bytes, p, Needed);
+    p = bytes;
+#endif
+    return load_bytes<loaded>(p);
+}
+
 template <int N> struct byte_loads {
     template <int Taps> static SIMD_INLINE __m128i across(const uint8_t* p) {
-        return load_bytes<(N + Taps - 1 > 8 ? 16 : 8)>(p);
+        return load_first_bytes<N + Taps - 1>(p);
     }
     static SIMD_INLINE __m128i down(const uint8_t* above, const uint8_t* below) {
         return _mm_unpacklo_epi8(load_bytes<N>(above), load_bytes<N>(below));
@@ -95,7 +107,8 @@ SIMD_INLINE __m256i neighbours(__m256i row, int k) {
 template <> struct byte_loads<16> {
     // The upper half starts 8 columns further.
     template <int Taps> static SIMD_INLINE __m256i across(const uint8_t* p) {
-        return _mm256_inserti128_si256(_mm256_castsi128_si256(load_bytes<16>(p)), load_bytes<16>(p + 8), 1);
+        return _mm256_inserti128_si256(_mm256_castsi128_si256(load_bytes<16>(p)),
+                                       load_first_bytes<8 + Taps - 1>(p + 8), 1);
     }
     static SIMD_INLINE __m256i down(const uint8_t* above, const uint8_t* below) {
         return _mm256_or_si256(load<16>(above), shift_left(load<16>(below), 8));
