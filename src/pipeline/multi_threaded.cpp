@@ -59,8 +59,10 @@ mtp::mtp(const allocator_pair& memory, type asked_for, const param_set_refs& ref
       idle_tasks_(memory) {
     in_flight_.reserve(dpb_c::max_pictures);
     spare_.reserve(dpb_c::max_pictures);
-    // More than workers: a task that waits for another picture keeps its place.
-    const uint32_t workers = pool_.worker_count(), count = workers + std::min(2 * workers, 64u);
+    // Pictures in flight keep most tasks waiting for each other, each in its place. In a single picture more
+    // tasks than workers would only wait.
+    const uint32_t workers = pool_.worker_count();
+    const uint32_t count = one_picture() ? workers : workers + std::min(5 * workers, 256u);
     tasks_.reserve(count);
     idle_tasks_.reserve(count);
     for (uint32_t i = 0; i < count; i++) {
@@ -75,8 +77,7 @@ bool mtp::decode_picture(picture_ref picture, const param_set_refs& following) {
     if ((type_ & type::variant) == type::leave_undecoded) return false;
 
     std::unique_lock lock(mutex_);
-    if ((type_ & type::threading) == type::one_picture)
-        changed_.wait(lock, [this] { return in_flight_.empty(); });
+    if (one_picture()) changed_.wait(lock, [this] { return in_flight_.empty(); });
     if (spare_.empty()) spare_.push_back(std::make_unique<picture_in_flight>(memory(), division_of(type_)));
     std::unique_ptr<picture_in_flight> entry = std::move(spare_.back());
     spare_.pop_back();
@@ -161,21 +162,39 @@ void mtp::end_pictures(std::unique_lock<std::mutex>& lock) {
     changed_.notify_all();
 }
 
-void mtp::wait_for_ctu(ctu_progress& ctu, ctu_state state) { waiters_.wait(ctu, state); }
+void mtp::wait_for_ctu(ctu_progress& ctu, ctu_state state) {
+    // In a single picture nearly every wait is for the row above, which is about to complete the next CTU.
+    // Looking on for as long as that may take, some 100 us, is cheaper than to put the worker to sleep and to
+    // wake it.
+    for (int looks = one_picture() ? 3000 : 0; looks > 0; looks--) {
+        if (ctu.reached(state)) return;
+        __builtin_ia32_pause();
+    }
+    waiters_.wait(ctu, state);
+}
 void mtp::ctu_advanced(ctu_progress& ctu) { waiters_.wake(ctu); }
+
+// Would the workers have more to do with another picture in flight? Those of a single region keep most of
+// their tasks waiting for each other.
+bool mtp::needs_pictures() const {
+    if (in_flight_.empty()) return true;
+    if (one_picture()) return false;
+    const size_t enough = std::min(4 * pool_.worker_count(), 64u);
+    const bool all_started = std::all_of(in_flight_.begin(), in_flight_.end(), [](const auto& picture) {
+        return picture->started_parts == picture->parts;
+    });
+    return in_flight_.size() < enough && all_started && pool_.has_idle_workers();
+}
 
 bool mtp::ensure_free_picture() {
     for (;;) {
         std::unique_lock lock(mutex_);
         const uint64_t seen = pictures_ended_;
-        const bool in_flight = !in_flight_.empty();
+        const bool in_flight = !in_flight_.empty(), short_of_pictures = needs_pictures();
         lock.unlock();
         if (!decoder_.dpb().all_pictures_busy()) return true;
         if (decoder_.deliver_output()) return false;
-        if (!in_flight) {
-            decoder_.dpb().grow_pool();
-            return true;
-        }
+        if ((short_of_pictures && decoder_.dpb().grow_pool()) || !in_flight) return true;
         lock.lock();
         changed_.wait(lock, [&] { return pictures_ended_ != seen; });
     }

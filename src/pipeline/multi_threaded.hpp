@@ -39,9 +39,12 @@ private:
         uint32_t index = 0;
     };
 
+    bool one_picture() const { return (type_ & type::threading) == type::one_picture; }
+
     // These need the lock.
     part next_part();
     void start_tasks();
+    bool needs_pictures() const;
     void end_pictures(std::unique_lock<std::mutex>& lock);
 
     void run_part(region_decoder& decoder, const part& part);

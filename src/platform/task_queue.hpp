@@ -40,6 +40,11 @@ public:
     // That never fails: the place of a running guarded task stays reserved.
     bool next(pool_task_t& task, bool suspended);
 
+    // Only a look: it may be otherwise a moment later.
+    bool has_idle_workers() const {
+        return idle_.load(std::memory_order_relaxed) > size_.load(std::memory_order_relaxed);
+    }
+
     // Sends all workers home. Tasks that still wait are never run.
     void close();
 
@@ -52,9 +57,9 @@ private:
     std::condition_variable filled_;
     std::vector<pool_task_t, host_allocator_of<pool_task_t>> ring_;
     std::uint32_t head_ = 0;
-    std::uint32_t size_ = 0;
-    std::uint32_t reserved_ = 0; // guarded tasks that are running
-    std::uint32_t idle_ = 0;     // workers that wait
+    std::atomic<std::uint32_t> size_{0};
+    std::uint32_t reserved_ = 0;         // guarded tasks that are running
+    std::atomic<std::uint32_t> idle_{0}; // workers that wait
     const bool match_tags_;
     bool closed_ = false;
 };

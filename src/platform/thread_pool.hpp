@@ -24,6 +24,7 @@ public:
     void submit(const pool_task_t& task);
 
     std::uint32_t worker_count() const noexcept { return static_cast<std::uint32_t>(workers_.size()); }
+    bool has_idle_workers() const { return queue_ && queue_->has_idle_workers(); }
     bool failed() const noexcept { return failed_; }
 
 private:
