@@ -28,11 +28,13 @@ picture_ref share(picture_c& picture) {
 }
 
 picture_c::output_limits::output_limits(const sps_t& sps, unsigned temporal_layers) {
+    constexpr unsigned max_dpb_size = 16; // A.4.2; a damaged SPS that asks for more would use up the pool
     const unsigned highest = std::min<unsigned>(sps.sps_max_sub_layers, temporal_layers) - 1;
-    max_dec_pic_buffering = sps.sps_max_dec_pic_buffering[highest];
+    max_dec_pic_buffering = std::min<unsigned>(sps.sps_max_dec_pic_buffering[highest], max_dpb_size);
     max_num_reorder = sps.sps_max_num_reorder_pics[highest];
     if (sps.latency_limited_layers >> highest & 1)
-        max_latency = max_num_reorder + sps.sps_max_latency_increase[highest];
+        max_latency =
+            max_num_reorder + std::min(sps.sps_max_latency_increase[highest], UINT_MAX - max_num_reorder);
 }
 
 picture_c::picture_c(const allocator_pair& memory, decoder_c& owner, uint8_t index)

@@ -1,8 +1,11 @@
 #include "core_host.hpp"
+#include "syntax_writer.hpp"
 
 #include "platform/recovery.hpp"
 
 #include <gtest/gtest.h>
+
+#include <numeric>
 
 using namespace dec_hevc_core;
 
@@ -161,6 +164,34 @@ TEST_F(decoder_test, temporal_layers) {
         host.finish();
         EXPECT_EQ(host.pocs, expected[layers - 1]);
     }
+}
+
+// An SPS that wants to keep more pictures than H.265 allows, for as long as can be said.
+TEST_F(decoder_test, absurd_output_limits) {
+    core_host host;
+    const auto push_unit = [&host](uint8_t type, const stream_bytes& payload) {
+        host.push(std::vector<uint8_t>{0, 0, 1, uint8_t(type << 1), 1});
+        host.push(payload);
+    };
+    push_unit(32, write_vps());
+    push_unit(33, write_sps({{"sps_max_dec_pic_buffering_minus1", 254},
+                             {"sps_max_num_reorder_pics", 255},
+                             {"sps_max_latency_increase_plus1", 0xFFFFFFFE}}));
+    push_unit(34, write_pps());
+    pocs expected(200);
+    std::iota(expected.begin(), expected.end(), 0);
+    for (const int poc : expected) {
+        bit_writer header;
+        header.u(2, 3); // first_slice_segment_in_pic_flag, slice_pic_parameter_set_id 0
+        header.ue(2);   // I slice
+        header.u(8, uint8_t(poc ^ 1));
+        header.u(7, 0b0110001); // an empty reference picture set, no temporal motion vectors, no SAO
+        stream_bytes unit = header.finish();
+        unit.push_back(0x80);
+        push_unit(1, unit);
+    }
+    host.finish();
+    EXPECT_EQ(host.pocs, expected);
 }
 
 } // namespace
