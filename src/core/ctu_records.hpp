@@ -1,11 +1,10 @@
+// What syntax decoding leaves behind for every coding-tree block of a picture: reconstruction, the in-loop
+// filter and later pictures (temporal motion) read it.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
-
-// What syntax decoding leaves behind for every coding-tree block of a picture: reconstruction, the in-loop
-// filter and later pictures (temporal motion) read it.
 
 namespace dec_hevc_core {
 

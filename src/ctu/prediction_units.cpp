@@ -1,4 +1,4 @@
-#include "core/segment.hpp"
+#include "core/segments.hpp"
 #include "core/slice_type.hpp"
 #include "ctu/entropy.hpp"
 #include "platform/bitstream_error.hpp"

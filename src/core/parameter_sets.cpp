@@ -1,5 +1,6 @@
-#include "core/parameter_set_syntax.hpp"
 #include "core/parameter_sets.hpp"
+
+#include "core/parameter_set_syntax.hpp"
 #include "platform/recovery.hpp"
 
 #include <algorithm>
@@ -7,6 +8,70 @@
 #include <cstring>
 
 namespace dec_hevc_core {
+
+// ---- Video parameter set (7.3.2.1) ----
+
+namespace {
+
+void read_layer_sets(vps_t& vps, unsigned layer_sets, bit_reader& reader) {
+    for (unsigned i = 1; i < layer_sets; ++i)
+        for (unsigned j = 0; j <= vps.vps_max_layer_id; ++j)
+            if (reader.read_bit() && j < 8) vps.layer_id_included_flags[i] |= 1u << j;
+}
+
+void read_timing(vps_t& vps, unsigned layer_sets, bit_reader& reader) {
+    vps.vps_num_units_in_tick = reader.read_bits(32);
+    vps.vps_time_scale = reader.read_bits(32);
+    vps.vps_poc_proportional_to_timing_flag = reader.read_bit();
+    if (vps.vps_poc_proportional_to_timing_flag)
+        vps.vps_num_ticks_poc_diff_one_minus1 = static_cast<uint8_t>(reader.read_ue());
+
+    const uint32_t structures = reader.read_ue(layer_sets);
+    vps.vps_num_hrd_parameters = static_cast<uint8_t>(structures);
+    // Nothing of them is kept, but a structure without the common part is read by that of the one before.
+    hrd_parameters_t hrd{};
+    for (uint32_t i = 0; i < structures; ++i) {
+        vps.hrd_layer_set_idx[i] = static_cast<uint8_t>(reader.read_ue());
+        vps.cprms_present_flag[i] = i == 0 || reader.read_bit();
+        parse_hrd_parameters(hrd, vps.cprms_present_flag[i], vps.vps_max_sub_layers, reader);
+    }
+}
+
+void read_vps(vps_t& vps, bit_reader& reader) {
+    vps.vps_video_parameter_set_id = static_cast<uint8_t>(reader.read_bits(4));
+    vps.vps_reserved_three_2bits = static_cast<uint8_t>(reader.read_bits(2));
+    vps.vps_reserved_zero_6bits = static_cast<uint8_t>(reader.read_bits(6));
+    require(vps.vps_reserved_three_2bits == 3 && vps.vps_reserved_zero_6bits == 0);
+    vps.vps_max_sub_layers = static_cast<uint8_t>(reader.read_bits(3) + 1);
+    require(vps.vps_max_sub_layers <= 7);
+    vps.vps_temporal_id_nesting_flag = reader.read_bit();
+    require(reader.read_bits(16) == 0xFFFF); // vps_reserved_0xffff_16bits
+    parse_profile_tier_level(vps.profile_tier_level, vps.vps_max_sub_layers, reader);
+
+    vps.vps_sub_layer_ordering_info_present_flag = reader.read_bit();
+    parse_sub_layer_ordering(
+        {vps.vps_max_dec_pic_buffering, vps.vps_max_num_reorder_pics, vps.vps_max_latency_increase},
+        vps.vps_sub_layer_ordering_info_present_flag, vps.vps_max_sub_layers, reader);
+
+    vps.vps_max_layer_id = static_cast<uint8_t>(reader.read_bits(6));
+    const uint32_t layer_sets = reader.read_ue(1023) + 1;
+    vps.vps_num_layer_sets = static_cast<uint8_t>(layer_sets);
+    read_layer_sets(vps, layer_sets, reader);
+
+    vps.vps_timing_info_present_flag = reader.read_bit();
+    if (vps.vps_timing_info_present_flag) read_timing(vps, layer_sets, reader);
+    vps.vps_extension_flag = reader.read_bit();
+    reader.check_end();
+}
+
+} // namespace
+
+bool parse_vps(parameter_set_store_t<vps_t>& store, bit_reader& reader) {
+    vps_t vps{};
+    return run_guarded([&] { read_vps(vps, reader); }) && store.store(vps.vps_video_parameter_set_id, vps);
+}
+
+// ---- Sequence parameter set (7.3.2.2) ----
 
 namespace {
 
@@ -139,6 +204,82 @@ bool parse_sps(parameter_set_store_t<sps_t>& store, bit_reader& reader) {
         return true;
     }
     return store.store(id, sps) != nullptr;
+}
+
+// ---- Picture parameter set (7.3.2.3) ----
+
+namespace {
+
+void read_tiles(pps_t& pps, bit_reader& reader) {
+    pps.num_tile_columns = static_cast<uint8_t>(reader.read_ue(19) + 1);
+    pps.num_tile_rows = static_cast<uint8_t>(reader.read_ue(21) + 1);
+    pps.uniform_spacing_flag = reader.read_bit();
+    if (!pps.uniform_spacing_flag) {
+        const auto size = [&reader] { return static_cast<uint16_t>(reader.read_ue(UINT16_MAX - 1) + 1); };
+        for (unsigned i = 0; i + 1 < pps.num_tile_columns; ++i) pps.column_width[i] = size();
+        for (unsigned i = 0; i + 1 < pps.num_tile_rows; ++i) pps.row_height[i] = size();
+    }
+    if (pps.num_tile_columns > 1 || pps.num_tile_rows > 1)
+        pps.loop_filter_across_tiles_enabled_flag = reader.read_bit();
+}
+
+void read_deblocking_control(pps_t& pps, bit_reader& reader) {
+    pps.deblocking_filter_override_enabled_flag = reader.read_bit();
+    pps.pps_deblocking_filter_disabled_flag = reader.read_bit();
+    if (pps.pps_deblocking_filter_disabled_flag) return;
+    pps.pps_beta_offset = static_cast<int8_t>(2 * reader.read_se(-6, 6));
+    pps.pps_tc_offset = static_cast<int8_t>(2 * reader.read_se(-6, 6));
+}
+
+void read_pps(pps_t& pps, bit_reader& reader) {
+    pps.pps_pic_parameter_set_id = static_cast<uint8_t>(reader.read_ue(63));
+    pps.pps_seq_parameter_set_id = static_cast<uint8_t>(reader.read_ue(15));
+    pps.dependent_slice_segments_enabled_flag = reader.read_bit();
+    pps.output_flag_present_flag = reader.read_bit();
+    pps.num_extra_slice_header_bits = static_cast<uint8_t>(reader.read_bits(3));
+    pps.sign_data_hiding_enabled_flag = reader.read_bit();
+    pps.cabac_init_present_flag = reader.read_bit();
+    pps.num_ref_idx_l0_default_active = static_cast<uint8_t>(reader.read_ue(14) + 1);
+    pps.num_ref_idx_l1_default_active = static_cast<uint8_t>(reader.read_ue(14) + 1);
+    pps.init_qp = static_cast<int8_t>(26 + reader.read_se(-(26 + 36), 25)); // QpBdOffsetY is 36 at most
+    pps.constrained_intra_pred_flag = reader.read_bit();
+    pps.transform_skip_enabled_flag = reader.read_bit();
+    pps.cu_qp_delta_enabled_flag = reader.read_bit();
+    if (pps.cu_qp_delta_enabled_flag) pps.diff_cu_qp_delta_depth = static_cast<uint8_t>(reader.read_ue(3));
+    pps.pps_cb_qp_offset = static_cast<int8_t>(reader.read_se(-12, 12));
+    pps.pps_cr_qp_offset = static_cast<int8_t>(reader.read_se(-12, 12));
+    pps.pps_slice_chroma_qp_offsets_present_flag = reader.read_bit();
+    pps.weighted_pred_flag = reader.read_bit();
+    pps.weighted_bipred_flag = reader.read_bit();
+    pps.transquant_bypass_enabled_flag = reader.read_bit();
+    pps.tiles_enabled_flag = reader.read_bit();
+    pps.entropy_coding_sync_enabled_flag = reader.read_bit();
+    pps.num_tile_columns = pps.num_tile_rows = 1;
+    if (pps.tiles_enabled_flag) read_tiles(pps, reader);
+
+    pps.pps_loop_filter_across_slices_enabled_flag = reader.read_bit();
+    pps.deblocking_filter_control_present_flag = reader.read_bit();
+    if (pps.deblocking_filter_control_present_flag) read_deblocking_control(pps, reader);
+    pps.pps_scaling_list_data_present_flag = reader.read_bit();
+    if (pps.pps_scaling_list_data_present_flag)
+        parse_scaling_list_data(pps.scaling_list, reader);
+    else
+        set_default_scaling_lists(pps.scaling_list);
+
+    pps.lists_modification_present_flag = reader.read_bit();
+    pps.Log2ParMrgLevel = static_cast<uint8_t>(reader.read_ue(4) + 2);
+    pps.slice_segment_header_extension_present_flag = reader.read_bit();
+    pps.pps_extension_flag = reader.read_bit();
+    if (pps.pps_extension_flag)
+        while (reader.more_rbsp_data()) pps.pps_extension_data_flag = reader.read_bit();
+    reader.check_end();
+}
+
+} // namespace
+
+bool parse_pps(pps_history_t& history, bit_reader& reader) {
+    pps_t pps{};
+    return run_guarded([&] { read_pps(pps, reader); }) && history.store(pps.pps_pic_parameter_set_id, pps);
 }
 
 } // namespace dec_hevc_core
