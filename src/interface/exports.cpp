@@ -1,12 +1,20 @@
-// The exported entry points and the operations of the stream object. Nothing is thrown across them.
+// The three exported functions and all that hosts reach through them: the operations of the stream object,
+// the services for hosts that bring none, and the extension query. Nothing is thrown across them.
 #include "interface/hevc_dec_wrapper.hpp"
-#include "interface/host_services.hpp"
+
+#include <cstdarg>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <string_view>
 
 static_assert(sizeof(video_stream_t) == 112 && offsetof(video_stream_t, push) == 3 * 8 &&
               offsetof(video_stream_t, command) == 5 * 8 && offsetof(video_stream_t, reset) == 7 * 8 &&
               offsetof(video_stream_t, close) == 8 * 8 && offsetof(video_stream_t, context) == 13 * 8);
 
 namespace {
+
+// ---- The stream object ----
 
 // Null once the stream is closed.
 hevc_dec_wrapper* context_of(video_stream_t* stream) {
@@ -52,6 +60,49 @@ void video_stream_close(video_stream_t* stream) {
     memory.free(stream);
 }
 
+// ---- Services ----
+
+// Writes one line of at most 255 characters to standard output.
+[[gnu::format(printf, 1, 2)]] int default_printf(const char* format, ...) {
+    char line[256];
+    std::va_list arguments;
+    va_start(arguments, format);
+    std::vsnprintf(line, sizeof line, format, arguments);
+    va_end(arguments);
+    return std::puts(line);
+}
+
+void* default_get_rc(const char* name) {
+    const std::string_view wanted = name;
+    if (wanted == "malloc") return reinterpret_cast<void*>(&std::malloc);
+    if (wanted == "free") return reinterpret_cast<void*>(&std::free);
+    for (const char* output : {"err_printf", "prg_printf", "wrn_printf", "inf_printf", "dbg_printf"})
+        if (wanted == output) return reinterpret_cast<void*>(&default_printf);
+    return nullptr;
+}
+
+// ---- The extension query ----
+
+constexpr std::string_view version_text = "5.0.14.0503";
+constexpr std::string_view platform_text = "ZOZEDOZIZU_V64";
+constexpr uint32_t interface_version = 1;
+
+uint32_t hevcin_api_ext_query(uint32_t id, void* out) {
+    if (!out) return 1;
+    switch (id) {
+    case EXT_INTERFACE_VERSION:
+        std::memcpy(out, &interface_version, sizeof interface_version);
+        return 0;
+    case EXT_VERSION_TEXT:
+        std::memcpy(out, version_text.data(), version_text.size());
+        return 0;
+    case EXT_PLATFORM_TEXT:
+        std::memcpy(out, platform_text.data(), platform_text.size());
+        return 0;
+    }
+    return 1;
+}
+
 } // namespace
 
 video_stream_t* open_hevcin_Video_stream_ex(get_rc_t get_rc, void* application) {
@@ -76,3 +127,7 @@ video_stream_t* open_hevcin_Video_stream_ex(get_rc_t get_rc, void* application) 
 }
 
 video_stream_t* open_hevcin_Video_stream() { return open_hevcin_Video_stream_ex(nullptr, nullptr); }
+
+void* hevcin_Video_GetAPIExt(uint32_t id) {
+    return id == 1 ? reinterpret_cast<void*>(&hevcin_api_ext_query) : nullptr;
+}
