@@ -35,7 +35,9 @@ extern "C" {
  *   "error_callback"    decoding met an error (its code instead of a record)
  *
  * Callbacks are host_callback_t. "pic_callback", "pic_decoded_callback" and "error_callback" may come from
- * any thread. A result of 0 lets the push run on; without the callback it returns after each report. */
+ * any thread. A result of 0 lets the push take more bytes before the host sees the status word, and the next
+ * picture may replace the held one. After any other result, or without the callback, the push returns if the
+ * status word has something to tell. */
 typedef void* (*get_rc_t)(const char* name);
 typedef int (*host_callback_t)(const void* record, void* application);
 typedef int (*host_error_callback_t)(uint32_t code, void* application);
@@ -90,7 +92,7 @@ enum hevcin_command {
     CMD_GET_PIC_INFO = 0x10006,    /* gives a picture_info of the held picture, filled up to `reserved12` */
     CMD_GET_FRAME = 0x10007,       /* buf: a frame_record, for the held picture */
     CMD_ADD_USER_DATA = 0x10008,   /* buf, size: up to 256 bytes that travel with the next picture */
-    CMD_GET_USER_DATA = 0x10009,   /* gives the bytes that came with the held picture; any size */
+    CMD_GET_USER_DATA = 0x10009,   /* gives the bytes, not their number, for the held picture; any size */
     CMD_FLUSH = 0x1000c,           /* drops all pictures on their way, as before a seek */
     CMD_GET_PIC_INFO_EX = 0x1000f, /* gives a picture_info, filled whole */
     CMD_GET_AND_CLEAR_STATUS = 0x10010, /* returns the status word and clears it */

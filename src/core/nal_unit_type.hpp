@@ -6,6 +6,7 @@
 namespace dec_hevc_core {
 
 enum nal_unit_type : uint8_t {
+    stsa_r = 5,
     radl_n = 6,
     rasl_n = 8,
     rasl_r = 9,

@@ -1,5 +1,7 @@
 #include "interface/hevc_dec_wrapper.hpp"
 
+#include "core/nal_unit_type.hpp"
+
 #include <algorithm>
 
 using namespace dec_hevc_core;
@@ -11,9 +13,9 @@ constexpr uint32_t picture_bits = 0x700900;
 static_assert((picture_bits & (STATUS_PICTURE | STATUS_SPS | STATUS_PPS)) ==
               (STATUS_PICTURE | STATUS_SPS | STATUS_PPS));
 
-constexpr uint32_t old_slice_bit = 0x400; // hosts know it as one more reason to look before the start
+constexpr uint32_t stsa_bit = 0x400; // an STSA_R slice came: a reason to look, but only before the start
 constexpr uint32_t stop_bits = 0x4700000;
-constexpr uint32_t stop_bits_before_start = stop_bits | STATUS_SPS | STATUS_PPS | old_slice_bit;
+constexpr uint32_t stop_bits_before_start = stop_bits | STATUS_SPS | STATUS_PPS | stsa_bit;
 
 } // namespace
 
@@ -137,7 +139,7 @@ uint8_t hevc_dec_wrapper::on_slice_header(const slice_header_t& header) {
 }
 
 uint8_t hevc_dec_wrapper::on_nalu(const nal_header_t& header) {
-    if (header.nal_unit_type == 5) status_ |= old_slice_bit;
+    if (header.nal_unit_type == stsa_r) status_ |= stsa_bit;
     return report(nalu_callback_, &header);
 }
 

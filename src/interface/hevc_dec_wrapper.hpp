@@ -18,8 +18,8 @@ public:
     // The operations of the stream object.
     uint32_t push(const uint8_t* data, uint32_t size) noexcept;
     uint32_t command(uint32_t code, uint32_t value, void* buf, uint32_t size);
-    void reset();        // and goes on, when started
-    void reset_stream(); // needed before the end
+    void reset();        // forgets the stream; a started one goes on with the next push
+    void reset_stream(); // forgets it and needs a start; the last thing to do before the end
 
     uint8_t on_sps(const sps_t& sps) override;
     uint8_t on_pps(const pps_t& pps) override;
