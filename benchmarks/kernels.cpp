@@ -126,11 +126,12 @@ void report_kernels(const std::vector<stream>&, const report_options& options) {
                      kernel(memory.out(), memory.levels.data(), scratch::stride);
                  });
     std::fill(memory.target.begin(), memory.target.end(), uint16_t{0x0101}); // smooth: noise is not filtered
+    std::array<luma_segment, 8> segments;
+    segments.fill({64, 10, 10, 10});
     family("deblocking of luma", options.rounds)
-        .measure(slow.deblock_luma, fast.deblock_luma,
-                 [&](deblock_luma_kernel kernel, size_t, size_t, size_t) {
-                     kernel(memory.out(), scratch::stride, 10, 64);
-                 });
+        .measure(slow.deblock_luma, fast.deblock_luma, [&](deblock_luma_kernel kernel, size_t, size_t) {
+            kernel(memory.out(), scratch::stride, segments.data(), 0xFF);
+        });
 
     const auto sao = [&]<class Sample>(Sample, const char* name, const sao_kernel_table<Sample>& slow,
                                        const sao_kernel_table<Sample>& fast) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "filter/edge_parameters.hpp"
+#include "filter/deblocker.hpp"
 #include "filter/sao/block_keys.hpp"
 
 #include <array>
@@ -8,10 +8,10 @@
 
 // Deblocking, SAO and margins, CTU by CTU.
 //
-// The filter walks a CTB in steps of 8 samples. A step deblocks the edges that meet at its grid point. Walks
-// over the planes follow that apply SAO to the 8x8 blocks whose lower right corners are such grid points:
-// every edge that can change a block or its surroundings is done by then. So the filter lags 8 samples
-// behind, and a CTU's last column and row of blocks are left to the walks of the CTUs to the right and below.
+// A CTU's edges are deblocked as far as 4 samples before its right and lower end: there, the next CTU's intra
+// prediction needs the samples as they are, and its edges may still change them. Walks over the planes follow
+// that apply SAO to 8x8 blocks, from the last ones of the CTUs before to the last but one of this CTU: every
+// edge that can change a block or its surroundings is done by then. So SAO lags 8 samples behind.
 //
 // In pictures whose regions are filtered by tasks of their own, what lies across a border between two regions
 // waits for a finishing pass, when both sides are decoded.
@@ -40,7 +40,7 @@ template <class Luma, class Chroma> class CtuFilter final : public BaseCtuFilter
 public:
     void begin_picture(const filter_picture& picture) override {
         picture_ = &picture;
-        edges_ = edge_parameters(picture);
+        deblocker_ = deblocker(picture);
     }
     void filter_ctu(uint32_t address) override { run(address, false); }
     void finish_ctu(uint32_t address) override { run(address, true); }
@@ -53,16 +53,15 @@ private:
         whole,     // nothing waits
     };
     template <class Sample> struct plane_walk;
-    struct variants;
+    struct sao_variants;
 
     void run(uint32_t address, bool finishing);
-    unsigned filter_variant_index(const ctu_surroundings& around) const;
-    void deblock(int x, int y, unsigned arms, const std::array<arm_parameters, 4>& parameters) const;
+    unsigned sao_variant_index() const;
     void pad(const ctu_surroundings& around, unsigned component, bool finishing) const;
     bool chroma_waits(uint32_t address) const;
 
     const filter_picture* picture_ = nullptr;
-    edge_parameters edges_;
+    deblocker deblocker_;
 
     static constexpr int delta_margin = 9; // cells around a CTB that its walk touches
     static constexpr int delta_stride = 64 + 2 * delta_margin;

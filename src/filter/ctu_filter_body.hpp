@@ -2,10 +2,8 @@
 
 #include "core/block_scans.hpp"
 #include "filter/ctu_filter.hpp"
-#include "filter/deblock_kernels.hpp"
 
 #include <algorithm>
-#include <bit>
 #include <utility>
 
 // The body of CtuFilter, included by the files that instantiate it for one pair of sample types each.
@@ -83,83 +81,26 @@ template <class Luma, class Chroma> template <class Sample> struct CtuFilter<Lum
     }
 };
 
-// Bits of filter_variant_index; log2 of the CTB size, less 4, follows them.
-inline constexpr unsigned has_deblocking = 1, has_sao_luma = 2, has_sao_chroma = 4, has_slices = 8,
-                          has_exempt = 16;
+// Bits of sao_variant_index; log2 of the CTB size, less 4, follows them.
+inline constexpr unsigned has_sao_luma = 1, has_sao_chroma = 2, has_exempt = 4;
 
-// One body for each filter_variant_index: what a CTU does not need is not compiled into its walk.
-template <class Luma, class Chroma> struct CtuFilter<Luma, Chroma>::variants {
+// One body for each sao_variant_index: what a CTU does not need is not compiled into its walk.
+template <class Luma, class Chroma> struct CtuFilter<Luma, Chroma>::sao_variants {
     using body_function = void (*)(CtuFilter&, const ctu_surroundings&, pass luma, pass chroma);
 
     template <unsigned Index>
     static void body(CtuFilter& f, const ctu_surroundings& around, pass luma, pass chroma) {
-        constexpr bool slices = Index & has_slices, exempt = Index & has_exempt;
-        constexpr int blocks = 2 << (Index >> 5); // in a luma CTB side
-        if constexpr (Index & has_deblocking) deblocking_walk<slices, blocks>(f, around, luma);
+        constexpr bool exempt = Index & has_exempt;
+        constexpr int blocks = 2 << (Index >> 3); // in a luma CTB side
         if constexpr (Index & has_sao_luma) luma_walk<exempt, blocks>(f, around, luma);
         if constexpr (Index & has_sao_chroma) chroma_walk<exempt, blocks / 2>(f, around, chroma);
     }
 
     template <size_t... Index> static constexpr auto make_table(std::index_sequence<Index...>) {
-        return std::array<body_function, sizeof...(Index)>{(Index & 7 ? body<Index> : no_filter)...};
+        return std::array<body_function, sizeof...(Index)>{
+            (Index & (has_sao_luma | has_sao_chroma) ? body<Index> : no_filter)...};
     }
     static void no_filter(CtuFilter&, const ctu_surroundings&, pass, pass) {}
-
-    // Which arms the slices around a step let pass, for steps of the first column and row and for the others.
-    static std::array<edge_arms, 4> arms_between_slices(const filter_picture& p,
-                                                        const ctu_surroundings& around) {
-        std::array<edge_arms, 4> arms{};
-        for (unsigned inside = 0; inside < 4; ++inside) {
-            const auto open = [&](unsigned before, unsigned after) {
-                const unsigned a = before | inside, b = after | inside; // quadrants as slots
-                return around.slice[b]->deblocking &&
-                       (around.slice[a] == around.slice[b] || p.may_cross(around.ctu[a], around.ctu[b]));
-            };
-            arms[inside] = static_cast<edge_arms>(open(0, 1) << up_arm | open(2, 3) << down_arm |
-                                                  open(0, 2) << left_arm | open(1, 3) << right_arm);
-        }
-        return arms;
-    }
-
-    template <bool Slices, int Blocks>
-    static void deblocking_walk(CtuFilter& f, const ctu_surroundings& around, pass pass) {
-        const filter_picture& p = *f.picture_;
-        const walk_range steps(around, Blocks, p.planes[0]);
-        std::array<edge_arms, 4> open{all_arms, all_arms, all_arms, all_arms};
-        if constexpr (Slices) open = arms_between_slices(p, around);
-
-        // At the ends of the picture only the arms that point into it exist.
-        const auto arms_at = [](int step, int last, bool first_end, bool last_end, edge_arm inward,
-                                edge_arm back) {
-            return step == 0 && first_end     ? 1u << inward
-                   : step == last && last_end ? 1u << back
-                                              : unsigned{all_arms};
-        };
-        for (int row = 0; row <= steps.last_row; ++row) {
-            const unsigned row_arms =
-                arms_at(row, steps.last_row, !around.has_above, around.bottom_end, down_arm, up_arm);
-            const edge_parameters::grid_row edges(f.edges_, around, row);
-            for (int column = 0; column <= steps.last_column; ++column) {
-                const unsigned arms = row_arms & open[slot_of(column != 0, row != 0)] &
-                                      arms_at(column, steps.last_column, !around.has_left, around.right_end,
-                                              right_arm, left_arm);
-                if (arms == all_arms)
-                    if (const int last = edges.last_inside_block(column); last >= 0) {
-                        column = last;
-                        continue;
-                    }
-                if (arms == 0 || !is_due(around, column, row, 1, pass)) continue;
-                std::array<arm_parameters, 4> parameters;
-                if (const edge_arms found = edges.find(column, static_cast<edge_arms>(arms), parameters))
-                    f.deblock((around.column * Blocks + column) * 8, (around.row * Blocks + row) * 8, found,
-                              parameters);
-            }
-        }
-    }
-
-    static bool is_due(const ctu_surroundings& around, int column, int row, int reach, pass pass) {
-        return pass == pass::whole || around.waits(column, row, reach) == (pass == pass::finishing);
-    }
 
     template <bool Exempt, int Blocks>
     static void luma_walk(CtuFilter& f, const ctu_surroundings& around, pass pass) {
@@ -199,7 +140,8 @@ template <class Luma, class Chroma> struct CtuFilter<Luma, Chroma>::variants {
         const walk_range& steps = keys.steps();
         for (int row = steps.first_row; row <= steps.last_row; ++row)
             for (int column = steps.first_column; column <= steps.last_column; ++column)
-                if (is_due(keys.around(), column, row, 2, pass)) filter(column, row);
+                if (pass == pass::whole || keys.around().waits(column, row) == (pass == pass::finishing))
+                    filter(column, row);
     }
 
     // The transform block that holds the sample left of and above (x, y), which is relative to the CTB.
@@ -233,16 +175,12 @@ template <class Luma, class Chroma> struct CtuFilter<Luma, Chroma>::variants {
         return false;
     }
 
-    static constexpr auto table = make_table(std::make_index_sequence<96>{});
+    static constexpr auto table = make_table(std::make_index_sequence<24>{});
 };
 
-template <class Luma, class Chroma>
-unsigned CtuFilter<Luma, Chroma>::filter_variant_index(const ctu_surroundings& around) const {
-    const bool deblocking = picture_->deblocking && std::any_of(around.slice, around.slice + 4,
-                                                                [](auto* s) { return s->deblocking; });
-    return has_deblocking * deblocking | has_sao_luma * picture_->sao_luma |
-           has_sao_chroma * picture_->sao_chroma | has_slices * !around.one_slice |
-           has_exempt * picture_->exempt_blocks | (picture_->ctb_log2 - 4u) << 5;
+template <class Luma, class Chroma> unsigned CtuFilter<Luma, Chroma>::sao_variant_index() const {
+    return has_sao_luma * picture_->sao_luma | has_sao_chroma * picture_->sao_chroma |
+           has_exempt * picture_->exempt_blocks | (picture_->ctb_log2 - 4u) << 3;
 }
 
 template <class Luma, class Chroma> void CtuFilter<Luma, Chroma>::run(uint32_t address, bool finishing) {
@@ -250,11 +188,14 @@ template <class Luma, class Chroma> void CtuFilter<Luma, Chroma>::run(uint32_t a
     const bool late_chroma = chroma_waits(address), foreign = around.foreign();
     if (finishing && !foreign && !late_chroma) return;
 
-    unsigned index = filter_variant_index(around);
+    unsigned index = sao_variant_index();
     if (late_chroma && !finishing) index &= ~has_sao_chroma;
-    if (finishing && !foreign) index &= ~(has_deblocking | has_sao_luma);
+    if (finishing && !foreign)
+        index &= ~has_sao_luma;
+    else if (picture_->deblocking)
+        deblocker_.deblock(around, finishing);
     const pass luma = finishing ? pass::finishing : foreign ? pass::first : pass::whole;
-    variants::table[index](*this, around, luma, picture_->ctb_log2 == 4 ? pass::whole : luma);
+    sao_variants::table[index](*this, around, luma, picture_->ctb_log2 == 4 ? pass::whole : luma);
 
     // A plane is padded by the pass that completes it.
     if (!picture_->padding) return;
@@ -273,31 +214,6 @@ template <class Luma, class Chroma> bool CtuFilter<Luma, Chroma>::needs_finishin
 template <class Luma, class Chroma> bool CtuFilter<Luma, Chroma>::chroma_waits(uint32_t address) const {
     return picture_->parallel && picture_->open_tiles && picture_->ctb_log2 == 4 &&
            picture_->region_of[address] != picture_->region_of[0];
-}
-
-// x, y: the grid point in the luma plane.
-template <class Luma, class Chroma>
-void CtuFilter<Luma, Chroma>::deblock(int x, int y, unsigned arms,
-                                      const std::array<arm_parameters, 4>& parameters) const {
-    // Two arms start 4 samples before the point, in every plane.
-    const auto start = [](const picture_plane& plane, int x, int y, int arm) {
-        return (y - 4 * (arm == up_arm)) * plane.stride + x - 4 * (arm == left_arm);
-    };
-    const picture_plane& luma = picture_->planes[0];
-    for (; arms; arms &= arms - 1) {
-        const int arm = std::countr_zero(arms);
-        const arm_parameters& a = parameters[arm];
-        const bool horizontal = arm >= left_arm;
-        deblock_luma_kernels[horizontal][luma.depth - 8][a.sides](
-            reinterpret_cast<Luma*>(luma.origin) + start(luma, x, y, arm), luma.stride, a.tc, a.beta);
-        if (!a.chroma) continue;
-        for (unsigned c = 0; c < 2; ++c) {
-            const picture_plane& plane = picture_->planes[c + 1];
-            deblock_chroma_kernels[horizontal][plane.depth - 8][a.sides](
-                reinterpret_cast<Chroma*>(plane.origin) + start(plane, x / 2, y / 2, arm), plane.stride,
-                a.chroma_tc[c]);
-        }
-    }
 }
 
 template <class Luma, class Chroma>

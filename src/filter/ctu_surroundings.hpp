@@ -24,10 +24,9 @@ struct ctu_surroundings {
     const filter_slice* slice[4];
 
     bool foreign() const { return foreign_left || foreign_above || foreign_above_left; }
-    // Is a step (or block) this near to the CTU's upper left left to the finishing pass? reach: 1 for the
-    // step's edges, 2 for its block.
-    bool waits(int column_step, int row_step, int reach) const {
-        const bool left = column_step < reach, above = row_step < reach;
+    // Is SAO of the block at this step left to the finishing pass?
+    bool waits(int column_step, int row_step) const {
+        const bool left = column_step < 2, above = row_step < 2;
         return (left && foreign_left) || (above && foreign_above) || (left && above && foreign_above_left);
     }
 };

@@ -4,6 +4,7 @@
 #include "platform/processor.hpp"
 
 #include <algorithm>
+#include <bit>
 #include <cstdlib>
 
 namespace hevc::decoder::Filter {
@@ -11,7 +12,7 @@ namespace hevc::decoder::Filter {
 namespace {
 
 // Sample i of line l: i counts from q0 away from the edge, -1 is p0.
-template <class Sample, bool Horizontal> struct segment {
+template <class Sample, bool Horizontal> struct lines {
     Sample* q0;
     ptrdiff_t stride;
 
@@ -22,10 +23,10 @@ template <class Sample, bool Horizontal> struct segment {
 };
 
 template <class Sample, bool Horizontal>
-void deblock_luma(Sample* q0, ptrdiff_t stride, int tc, int beta, int depth, unsigned sides) {
-    const segment<Sample, Horizontal> s{q0, stride};
-    beta <<= depth - 8;
-    tc <<= depth - 8;
+void deblock(const lines<Sample, Horizontal>& s, const luma_segment& segment, int depth) {
+    const int scale = depth - 8, max = (1 << depth) - 1;
+    const int beta = segment.beta << scale, tc = segment.tc << scale;
+    const int tc_p = segment.tc_p << scale, tc_q = segment.tc_q << scale;
 
     const int dp0 = s.second_difference(0, -3, -2, -1), dq0 = s.second_difference(0, 2, 1, 0);
     const int dp3 = s.second_difference(3, -3, -2, -1), dq3 = s.second_difference(3, 2, 1, 0);
@@ -38,87 +39,74 @@ void deblock_luma(Sample* q0, ptrdiff_t stride, int tc, int beta, int depth, uns
     const bool strong = flat(0, dp0 + dq0) && flat(3, dp3 + dq3);
     const int side_threshold = (beta + (beta >> 1)) >> 3;
     const bool second_p = dp0 + dp3 < side_threshold, second_q = dq0 + dq3 < side_threshold;
-    const int max = (1 << depth) - 1;
 
     for (int l = 0; l < 4; ++l) {
         const int p3 = s(l, -4), p2 = s(l, -3), p1 = s(l, -2), p0 = s(l, -1);
-        const int q_0 = s(l, 0), q1 = s(l, 1), q2 = s(l, 2), q3 = s(l, 3);
+        const int q0 = s(l, 0), q1 = s(l, 1), q2 = s(l, 2), q3 = s(l, 3);
         if (strong) {
-            const auto near = [&](int old, int value) {
-                return static_cast<Sample>(std::clamp(value, old - 2 * tc, old + 2 * tc));
+            const auto set = [&](int i, int old, int value) {
+                const int reach = 2 * (i < 0 ? tc_p : tc_q);
+                s(l, i) = static_cast<Sample>(std::clamp(value, old - reach, old + reach));
             };
-            if (sides & p_side) {
-                s(l, -1) = near(p0, (p2 + 2 * p1 + 2 * p0 + 2 * q_0 + q1 + 4) >> 3);
-                s(l, -2) = near(p1, (p2 + p1 + p0 + q_0 + 2) >> 2);
-                s(l, -3) = near(p2, (2 * p3 + 3 * p2 + p1 + p0 + q_0 + 4) >> 3);
-            }
-            if (sides & q_side) {
-                s(l, 0) = near(q_0, (p1 + 2 * p0 + 2 * q_0 + 2 * q1 + q2 + 4) >> 3);
-                s(l, 1) = near(q1, (p0 + q_0 + q1 + q2 + 2) >> 2);
-                s(l, 2) = near(q2, (p0 + q_0 + q1 + 3 * q2 + 2 * q3 + 4) >> 3);
-            }
+            set(-1, p0, (p2 + 2 * p1 + 2 * p0 + 2 * q0 + q1 + 4) >> 3);
+            set(-2, p1, (p2 + p1 + p0 + q0 + 2) >> 2);
+            set(-3, p2, (2 * p3 + 3 * p2 + p1 + p0 + q0 + 4) >> 3);
+            set(0, q0, (p1 + 2 * p0 + 2 * q0 + 2 * q1 + q2 + 4) >> 3);
+            set(1, q1, (p0 + q0 + q1 + q2 + 2) >> 2);
+            set(2, q2, (p0 + q0 + q1 + 3 * q2 + 2 * q3 + 4) >> 3);
             continue;
         }
-        int delta = (9 * (q_0 - p0) - 3 * (q1 - p1) + 8) >> 4;
+        const int delta = (9 * (q0 - p0) - 3 * (q1 - p1) + 8) >> 4;
         if (std::abs(delta) >= 10 * tc) continue;
-        delta = std::clamp(delta, -tc, tc);
-        const auto clip = [&](int value) { return static_cast<Sample>(std::clamp(value, 0, max)); };
-        const auto second = [&](int outer, int middle, int inner, int d) {
-            return clip(middle +
-                        std::clamp((((outer + inner + 1) >> 1) - middle + d) >> 1, -(tc >> 1), tc >> 1));
+        const auto add = [&](int i, int old, int d) {
+            s(l, i) = static_cast<Sample>(std::clamp(old + d, 0, max));
         };
-        if (sides & p_side) {
-            s(l, -1) = clip(p0 + delta);
-            if (second_p) s(l, -2) = second(p2, p1, p0, delta);
-        }
-        if (sides & q_side) {
-            s(l, 0) = clip(q_0 - delta);
-            if (second_q) s(l, 1) = second(q2, q1, q_0, -delta);
-        }
+        const auto second = [](int outer, int middle, int inner, int d, int limit) {
+            return std::clamp((((outer + inner + 1) >> 1) - middle + d) >> 1, -limit, limit);
+        };
+        const int d = std::clamp(delta, -tc, tc);
+        add(-1, p0, std::clamp(d, -tc_p, tc_p));
+        add(0, q0, std::clamp(-d, -tc_q, tc_q));
+        if (second_p) add(-2, p1, second(p2, p1, p0, d, tc_p >> 1));
+        if (second_q) add(1, q1, second(q2, q1, q0, -d, tc_q >> 1));
     }
 }
 
 template <class Sample, bool Horizontal>
-void deblock_chroma(Sample* q0, ptrdiff_t stride, int tc, int depth, unsigned sides) {
-    const segment<Sample, Horizontal> s{q0, stride};
-    tc <<= depth - 8;
-    const int max = (1 << depth) - 1;
+void deblock(const lines<Sample, Horizontal>& s, const chroma_segment& segment, int depth) {
+    const int tc_p = segment.tc_p << (depth - 8), tc_q = segment.tc_q << (depth - 8), max = (1 << depth) - 1;
     for (int l = 0; l < 4; ++l) {
-        const int p0 = s(l, -1), q_0 = s(l, 0);
-        const int delta = std::clamp(((q_0 - p0) * 4 + s(l, -2) - s(l, 1) + 4) >> 3, -tc, tc);
-        if (sides & p_side) s(l, -1) = static_cast<Sample>(std::clamp(p0 + delta, 0, max));
-        if (sides & q_side) s(l, 0) = static_cast<Sample>(std::clamp(q_0 - delta, 0, max));
+        const int p0 = s(l, -1), q0 = s(l, 0), delta = ((q0 - p0) * 4 + s(l, -2) - s(l, 1) + 4) >> 3;
+        s(l, -1) = static_cast<Sample>(std::clamp(p0 + std::clamp(delta, -tc_p, tc_p), 0, max));
+        s(l, 0) = static_cast<Sample>(std::clamp(q0 - std::clamp(delta, -tc_q, tc_q), 0, max));
     }
 }
 
-// A table entry only adds its constants to the shared body.
-template <bool Horizontal, unsigned Depth, unsigned Sides> struct entry {
-    using sample = dec_hevc_core::sample_of<Depth>;
-
-    static void luma(void* q0, ptrdiff_t stride, int tc, int beta) {
-        deblock_luma<sample, Horizontal>(static_cast<sample*>(q0), stride, tc, beta, Depth, Sides);
+template <unsigned Depth, bool Horizontal, class Segment>
+void deblock_edge(void* sample, ptrdiff_t stride, const Segment* segments, uint32_t active) {
+    using Sample = dec_hevc_core::sample_of<Depth>;
+    for (; active; active &= active - 1) {
+        const int k = std::countr_zero(active);
+        Sample* const q0 = static_cast<Sample*>(sample) + 4 * k * (Horizontal ? 1 : stride);
+        deblock(lines<Sample, Horizontal>{q0, stride}, segments[k], Depth);
     }
-    static void chroma(void* q0, ptrdiff_t stride, int tc) {
-        deblock_chroma<sample, Horizontal>(static_cast<sample*>(q0), stride, tc, Depth, Sides);
-    }
-};
+}
 
 } // namespace
 
 constinit deblock_luma_table deblock_luma_kernels = dec_hevc_core::make_table<deblock_luma_table>(
-    [](auto horizontal, auto row, auto sides) -> deblock_luma_kernel {
-        return sides == 0 ? nullptr : entry<horizontal == 1, 8 + row, sides>::luma;
-    });
+    [](auto horizontal, auto row) -> deblock_luma_kernel { return deblock_edge<8 + row, horizontal == 1>; });
 
-constinit deblock_chroma_table deblock_chroma_kernels = dec_hevc_core::make_table<deblock_chroma_table>(
-    [](auto horizontal, auto row, auto sides) -> deblock_chroma_kernel {
-        return sides == 0 ? nullptr : entry<horizontal == 1, 8 + row, sides>::chroma;
+constinit deblock_chroma_table deblock_chroma_kernels =
+    dec_hevc_core::make_table<deblock_chroma_table>([](auto horizontal, auto row) -> deblock_chroma_kernel {
+        return deblock_edge<8 + row, horizontal == 1>;
     });
 
 void deblock_tables_init() {
     [[maybe_unused]] static const bool once = [] {
         if (cpu_feature_enabled(cpu_sse2))
             dec_hevc_core::overlay(deblock_luma_kernels, deblock_luma_kernels_sse2);
+        if (cpu_avx2_usable()) dec_hevc_core::overlay(deblock_luma_kernels, deblock_luma_kernels_avx2);
         return true;
     }();
 }

@@ -2,22 +2,30 @@
 
 #include "dsp/kernel_table.hpp"
 
-// Deblocking of one edge segment: four lines that cross an edge of the 8x8 grid (H.265 8.7.2.5).
-// `sample` is q0 of the segment's first line; its type is uint8_t at 8 bits and uint16_t above. Strides count
-// samples. `tc` and `beta` are the values of Table 8-12; the kernels scale them to their bit depth.
+// Deblocking of the segments of one edge; a segment is four lines that cross an edge of the 8x8 grid (H.265
+// 8.7.2.5). `sample` is q0 of segment 0's first line; its type is uint8_t at 8 bits and uint16_t above.
+// Strides count samples. Bit k of `active` tells whether segment k is filtered: nothing is read or written in
+// others.
 
 namespace hevc::decoder::Filter {
 
-using deblock_luma_kernel = void (*)(void* sample, ptrdiff_t stride, int tc, int beta);
-using deblock_chroma_kernel = void (*)(void* sample, ptrdiff_t stride, int tc);
+// How a segment is filtered, by the values of Table 8-12; the kernels scale them to their bit depth. The
+// samples before (P) and after (Q) the edge change by tc at most, or not at all: tc_p and tc_q are tc or 0.
+struct luma_segment {
+    uint8_t beta, tc, tc_p, tc_q;
+};
+struct chroma_segment {
+    uint8_t tc_p, tc_q;
+};
 
-// Which samples may change: those before the edge, those after it, or both. 0 has no kernel.
-enum deblock_side_mask : uint8_t { p_side = 1, q_side = 2 };
+using deblock_luma_kernel = void (*)(void* sample, ptrdiff_t stride, const luma_segment* segments,
+                                     uint32_t active);
+using deblock_chroma_kernel = void (*)(void* sample, ptrdiff_t stride, const chroma_segment* segments,
+                                       uint32_t active);
 
-// [direction of the edge: 0 vertical, 1 horizontal][bit depth - 8][deblock_side_mask]
-using deblock_luma_table = dec_hevc_core::kernel_table<deblock_luma_kernel, 2, dec_hevc_core::depth_rows, 4>;
-using deblock_chroma_table =
-    dec_hevc_core::kernel_table<deblock_chroma_kernel, 2, dec_hevc_core::depth_rows, 4>;
+// [direction of the edge: 0 vertical, 1 horizontal][bit depth - 8]
+using deblock_luma_table = dec_hevc_core::kernel_table<deblock_luma_kernel, 2, dec_hevc_core::depth_rows>;
+using deblock_chroma_table = dec_hevc_core::kernel_table<deblock_chroma_kernel, 2, dec_hevc_core::depth_rows>;
 extern deblock_luma_table deblock_luma_kernels;
 extern deblock_chroma_table deblock_chroma_kernels;
 

@@ -7,6 +7,7 @@ namespace hevc::decoder::Filter {
 
 // The slots that an instruction set improves, laid out like the tables; the others are null.
 extern const deblock_luma_table deblock_luma_kernels_sse2;
+extern const deblock_luma_table deblock_luma_kernels_avx2;
 
 struct sao_kernel_set {
     sao_kernel_table<uint8_t> samples_8;

@@ -35,10 +35,18 @@ void compare_deblocking(deblock_luma_kernel portable, deblock_luma_kernel faster
         auto want = random_samples<Sample>(depth);
         const auto before = want;
         auto got = want;
-        const int tc = pick(0, 24), beta = pick(0, 64);
-        portable(want.data() + 8 * stride + 8, stride, tc, beta);
-        faster(got.data() + 8 * stride + 8, stride, tc, beta);
-        ASSERT_EQ(got, want) << "tc " << tc << ", beta " << beta;
+        std::array<luma_segment, 8> segments;
+        for (luma_segment& s : segments) {
+            const auto tc = static_cast<uint8_t>(pick(0, 24));
+            const int sides = pick(-4, 3); // mostly both
+            s = {static_cast<uint8_t>(pick(0, 64)), tc, sides & 1 ? tc : uint8_t{0},
+                 sides & 2 ? tc : uint8_t{0}};
+            if (sides < 0) s.tc_p = s.tc_q = tc;
+        }
+        const auto active = static_cast<uint32_t>(pick(0, 255));
+        portable(want.data() + 8 * stride + 8, stride, segments.data(), active);
+        faster(got.data() + 8 * stride + 8, stride, segments.data(), active);
+        ASSERT_EQ(got, want) << "segments " << active;
         changed += want != before;
     }
     EXPECT_GT(changed, 200);
@@ -46,16 +54,15 @@ void compare_deblocking(deblock_luma_kernel portable, deblock_luma_kernel faster
 
 void check_deblocking(const deblock_luma_table& set) {
     for (int horizontal = 0; horizontal < 2; ++horizontal)
-        for (int depth = 8; depth <= 14; ++depth)
-            for (unsigned sides = 0; sides < 4; ++sides) {
-                const auto faster = set[horizontal][depth - 8][sides];
-                if (!faster) continue;
-                SCOPED_TRACE(testing::Message() << (horizontal ? "horizontal" : "vertical") << " edge, "
-                                                << depth << " bits, sides " << sides);
-                const auto portable = deblock_luma_kernels[horizontal][depth - 8][sides];
-                depth == 8 ? compare_deblocking<uint8_t>(portable, faster, depth)
-                           : compare_deblocking<uint16_t>(portable, faster, depth);
-            }
+        for (int depth = 8; depth <= 14; ++depth) {
+            const auto faster = set[horizontal][depth - 8];
+            if (!faster) continue;
+            SCOPED_TRACE(testing::Message()
+                         << (horizontal ? "horizontal" : "vertical") << " edge, " << depth << " bits");
+            const auto portable = deblock_luma_kernels[horizontal][depth - 8];
+            depth == 8 ? compare_deblocking<uint8_t>(portable, faster, depth)
+                       : compare_deblocking<uint16_t>(portable, faster, depth);
+        }
 }
 
 template <class Sample>
@@ -103,6 +110,11 @@ void check_sao(const sao_kernel_set& set) {
 }
 
 TEST(FilterSimd, Sse2DeblocksLikePortableKernels) { check_deblocking(deblock_luma_kernels_sse2); }
+
+TEST(FilterSimd, Avx2DeblocksLikePortableKernels) {
+    if (!cpu_avx2_usable()) GTEST_SKIP() << "no AVX2";
+    check_deblocking(deblock_luma_kernels_avx2);
+}
 
 TEST(FilterSimd, Ssse3FindsOffsetsLikePortableKernels) {
     if (!cpu_feature_enabled(cpu_ssse3)) GTEST_SKIP() << "no SSSE3";

@@ -3,142 +3,286 @@
 #include "dsp/simd/lanes.hpp"
 #include "filter/deblock_kernels.hpp"
 
-// Compiled for SSE2 only: SSSE3 and AVX2 run them no faster.
-//
-// A register holds the samples at one distance from the edge: lines 0 to 3 of the P side, then those of the
-// Q side. So one formula serves both sides.
+// 128 bits hold the samples of one segment at one distance from the edge: lines 0 to 3 of the P side, then
+// those of the Q side. So one formula serves both sides. The wide registers of AVX2 take two segments at
+// once.
 
 namespace dec_hevc_core::SIMD_SET {
 
 using hevc::decoder::Filter::deblock_luma_kernel;
 using hevc::decoder::Filter::deblock_luma_table;
-using hevc::decoder::Filter::p_side;
-using hevc::decoder::Filter::q_side;
+using hevc::decoder::Filter::luma_segment;
+
+// ---- Arithmetic, and moves inside of 128 bits
 
 SIMD_INLINE __m128i subtract(__m128i a, __m128i b) { return _mm_sub_epi16(a, b); }
-SIMD_INLINE __m128i magnitude(__m128i v) { return _mm_max_epi16(v, subtract(_mm_setzero_si128(), v)); }
-// v, but no further than `distance` from `middle`
-SIMD_INLINE __m128i near(__m128i v, __m128i middle, __m128i distance) {
-    return _mm_min_epi16(_mm_max_epi16(v, subtract(middle, distance)), add(middle, distance));
-}
-SIMD_INLINE __m128i other_side(__m128i v) { return _mm_shuffle_epi32(v, 0x4E); }
+SIMD_INLINE __m128i lower(__m128i a, __m128i b) { return _mm_min_epi16(a, b); }
+SIMD_INLINE __m128i higher(__m128i a, __m128i b) { return _mm_max_epi16(a, b); }
+SIMD_INLINE __m128i mean(__m128i a, __m128i b) { return _mm_avg_epu16(a, b); }
+SIMD_INLINE __m128i greater(__m128i a, __m128i b) { return _mm_cmpgt_epi16(a, b); }
+SIMD_INLINE __m128i both(__m128i a, __m128i b) { return _mm_and_si128(a, b); }
 SIMD_INLINE __m128i choose(__m128i mask, __m128i a, __m128i b) {
     return _mm_or_si128(_mm_and_si128(mask, a), _mm_andnot_si128(mask, b));
 }
-// all ones in the lanes of the sides that are true
-SIMD_INLINE __m128i sides_mask(bool p, bool q) { return _mm_set_epi64x(-int64_t{q}, -int64_t{p}); }
-
+SIMD_INLINE unsigned mask_bits(__m128i mask) { return unsigned(_mm_movemask_epi8(mask)); }
+SIMD_INLINE __m128i other_side(__m128i v) { return _mm_shuffle_epi32(v, 0x4E); }
+// Line 0 (3) of each side, in all lanes of the side.
+template <int Line> SIMD_INLINE __m128i line(__m128i v) {
+    return _mm_shufflehi_epi16(_mm_shufflelo_epi16(v, 0x55 * Line), 0x55 * Line);
+}
+SIMD_INLINE __m128i interleave_low32(__m128i a, __m128i b) { return _mm_unpacklo_epi32(a, b); }
+SIMD_INLINE __m128i interleave_high32(__m128i a, __m128i b) { return _mm_unpackhi_epi32(a, b); }
 // One half of a and one half of b: 0 the low, 1 the high one.
 template <int HalfOfA, int HalfOfB> SIMD_INLINE __m128i join(__m128i a, __m128i b) {
     return _mm_castpd_si128(_mm_shuffle_pd(_mm_castsi128_pd(a), _mm_castsi128_pd(b), HalfOfA | HalfOfB << 1));
 }
 
-// The eight samples of four lines, as columns side by side, and back.
-template <class Sample> SIMD_INLINE void load_lines(const Sample* q0, ptrdiff_t stride, __m128i (&x)[4]) {
-    const Sample* s = q0 - 4;
-    const __m128i r0 = load<8>(s), r1 = load<8>(s + stride), r2 = load<8>(s + 2 * stride),
-                  r3 = load<8>(s + 3 * stride);
-    const __m128i p01 = interleave_low(r0, r1), p23 = interleave_low(r2, r3), q01 = interleave_high(r0, r1),
-                  q23 = interleave_high(r2, r3);
-    const __m128i p3_p2 = _mm_unpacklo_epi32(p01, p23), p1_p0 = _mm_unpackhi_epi32(p01, p23),
-                  q0_q1 = _mm_unpacklo_epi32(q01, q23), q2_q3 = _mm_unpackhi_epi32(q01, q23);
-    x[0] = join<1, 0>(p1_p0, q0_q1);
-    x[1] = join<0, 1>(p1_p0, q0_q1);
-    x[2] = join<1, 0>(p3_p2, q2_q3);
-    x[3] = join<0, 1>(p3_p2, q2_q3);
+#ifdef __AVX2__
+SIMD_INLINE __m256i subtract(__m256i a, __m256i b) { return _mm256_sub_epi16(a, b); }
+SIMD_INLINE __m256i lower(__m256i a, __m256i b) { return _mm256_min_epi16(a, b); }
+SIMD_INLINE __m256i higher(__m256i a, __m256i b) { return _mm256_max_epi16(a, b); }
+SIMD_INLINE __m256i mean(__m256i a, __m256i b) { return _mm256_avg_epu16(a, b); }
+SIMD_INLINE __m256i greater(__m256i a, __m256i b) { return _mm256_cmpgt_epi16(a, b); }
+SIMD_INLINE __m256i both(__m256i a, __m256i b) { return _mm256_and_si256(a, b); }
+SIMD_INLINE __m256i choose(__m256i mask, __m256i a, __m256i b) { return _mm256_blendv_epi8(b, a, mask); }
+SIMD_INLINE unsigned mask_bits(__m256i mask) { return unsigned(_mm256_movemask_epi8(mask)); }
+SIMD_INLINE __m256i other_side(__m256i v) { return _mm256_shuffle_epi32(v, 0x4E); }
+template <int Line> SIMD_INLINE __m256i line(__m256i v) {
+    return _mm256_shufflehi_epi16(_mm256_shufflelo_epi16(v, 0x55 * Line), 0x55 * Line);
 }
-template <class Sample> SIMD_INLINE void store_lines(Sample* q0, ptrdiff_t stride, const __m128i (&x)[4]) {
-    const __m128i p3_p2 = interleave_low(x[3], x[2]), p1_p0 = interleave_low(x[1], x[0]),
-                  q0_q1 = interleave_high(x[0], x[1]), q2_q3 = interleave_high(x[2], x[3]);
-    const __m128i p01 = _mm_unpacklo_epi32(p3_p2, p1_p0), p23 = _mm_unpackhi_epi32(p3_p2, p1_p0),
-                  q01 = _mm_unpacklo_epi32(q0_q1, q2_q3), q23 = _mm_unpackhi_epi32(q0_q1, q2_q3);
-    Sample* s = q0 - 4;
-    store<8>(s, _mm_unpacklo_epi64(p01, q01));
-    store<8>(s + stride, _mm_unpackhi_epi64(p01, q01));
-    store<8>(s + 2 * stride, _mm_unpacklo_epi64(p23, q23));
-    store<8>(s + 3 * stride, _mm_unpackhi_epi64(p23, q23));
+SIMD_INLINE __m256i interleave_low32(__m256i a, __m256i b) { return _mm256_unpacklo_epi32(a, b); }
+SIMD_INLINE __m256i interleave_high32(__m256i a, __m256i b) { return _mm256_unpackhi_epi32(a, b); }
+template <int HalfOfA, int HalfOfB> SIMD_INLINE __m256i join(__m256i a, __m256i b) {
+    constexpr int halves = HalfOfA | HalfOfB << 1;
+    return _mm256_castpd_si256(
+        _mm256_shuffle_pd(_mm256_castsi256_pd(a), _mm256_castsi256_pd(b), halves | halves << 2));
+}
+#endif
+
+SIMD_INLINE auto magnitude(auto v) { return higher(v, subtract(subtract(v, v), v)); }
+// v, but no further than `distance` from `middle`
+SIMD_INLINE auto near(auto v, auto middle, auto distance) {
+    return lower(higher(v, subtract(middle, distance)), add(middle, distance));
 }
 
-// 8.7.2.5.3, 8.7.2.5.6 and 8.7.2.5.7. Up to 11 bits every sum fits 16 signed bits.
-template <class Sample, bool Horizontal, unsigned Sides>
-SIMD_INLINE void deblock_luma(Sample* q0, ptrdiff_t stride, int tc, int beta, int depth) {
-    beta <<= depth - 8;
-    tc <<= depth - 8;
-    __m128i x[4];
-    if constexpr (Horizontal)
+// ---- Samples and thresholds; N is 8 for one segment and 16 for two
+
+// x[i] gets the samples at distance i from the edge.
+template <int N, bool Horizontal> struct segment_samples;
+
+template <> struct segment_samples<8, true> {
+    template <class Sample>
+    static SIMD_INLINE void load(const Sample* q0, ptrdiff_t stride, __m128i (&x)[4]) {
+        SIMD_UNROLL
         for (int i = 0; i < 4; i++)
-            x[i] = _mm_unpacklo_epi64(load<4>(q0 - (i + 1) * stride), load<4>(q0 + i * stride));
-    else
-        load_lines(q0, stride, x);
+            x[i] = join<0, 0>(SIMD_SET::load<4>(q0 - (i + 1) * stride), SIMD_SET::load<4>(q0 + i * stride));
+    }
+    template <class Sample>
+    static SIMD_INLINE void store(Sample* q0, ptrdiff_t stride, const __m128i (&x)[4]) {
+        SIMD_UNROLL
+        for (int i = 0; i < 3; i++) {
+            SIMD_SET::store<4>(q0 - (i + 1) * stride, x[i]);
+            SIMD_SET::store<4>(q0 + i * stride, other_side(x[i]));
+        }
+    }
+};
 
-    const auto line = [](__m128i v, auto n) SIMD_INLINE_LAMBDA { return _mm_extract_epi16(v, n); };
-    constexpr constant<0> first{};
-    constexpr constant<3> last{};
-    const __m128i bend = magnitude(add(subtract(x[2], add(x[1], x[1])), x[0])),
-                  bends = add(bend, other_side(bend));
-    const int d0 = line(bends, first), d3 = line(bends, last);
-    if (d0 + d3 >= beta) return;
+// A vertical edge: rows of eight samples are transposed inside of 128 bits.
+template <int N> struct segment_samples<N, false> {
+    using rows = lanes<N>;
 
-    const __m128i across = other_side(x[0]), step = magnitude(subtract(x[0], across));
-    const __m128i slope = magnitude(subtract(x[3], x[0])), slopes = add(slope, other_side(slope));
-    const auto flat = [&](auto l, int d) SIMD_INLINE_LAMBDA {
-        return 2 * d < beta >> 2 && line(slopes, l) < beta >> 3 && line(step, l) < (5 * tc + 1) >> 1;
-    };
-    __m128i y[4] = {x[0], x[1], x[2], x[3]};
-    const bool strong = flat(first, d0) && flat(last, d3);
-    if (strong) {
-        const __m128i reach = all<8>(2 * tc), inner = add(x[0], across), sum = add(add(inner, x[1]), x[2]);
-        const __m128i sum4 = add(sum, all<8>(4));
-        y[0] = near(shift_right(add(add(sum4, inner), add(x[1], other_side(x[1]))), 3), x[0], reach);
-        y[1] = near(shift_right(add(sum, all<8>(2)), 2), x[1], reach);
-        y[2] = near(shift_right(add(sum4, shift_left(add(x[3], x[2]), 1)), 3), x[2], reach);
-    } else {
+    template <class Sample>
+    static SIMD_INLINE rows load_row(const Sample* s, [[maybe_unused]] ptrdiff_t stride) {
+        if constexpr (N == 8) return SIMD_SET::load<8>(s);
+#ifdef __AVX2__
+        else if constexpr (sizeof(Sample) == 1)
+            return _mm256_cvtepu8_epi16(_mm_unpacklo_epi64(load_bytes<8>(s), load_bytes<8>(s + 4 * stride)));
+        else
+            return _mm256_inserti128_si256(_mm256_castsi128_si256(load_bytes<16>(s)),
+                                           load_bytes<16>(s + 4 * stride), 1);
+#endif
+    }
+    // Rows a and b, in this order in the halves of each 128 bits.
+    template <class Sample> static SIMD_INLINE void store_rows(Sample* s, ptrdiff_t stride, rows a, rows b) {
+        if constexpr (N == 8) {
+            SIMD_SET::store<8>(s, a);
+            SIMD_SET::store<8>(s + stride, b);
+        }
+#ifdef __AVX2__
+        else if constexpr (sizeof(Sample) == 1) {
+            const __m256i bytes = _mm256_packus_epi16(a, b);
+            const __m128i low = _mm256_castsi256_si128(bytes), high = _mm256_extracti128_si256(bytes, 1);
+            store_bytes<8>(s, low);
+            store_bytes<8>(s + stride, _mm_unpackhi_epi64(low, low));
+            store_bytes<8>(s + 4 * stride, high);
+            store_bytes<8>(s + 5 * stride, _mm_unpackhi_epi64(high, high));
+        } else {
+            store_bytes<16>(s, _mm256_castsi256_si128(a));
+            store_bytes<16>(s + stride, _mm256_castsi256_si128(b));
+            store_bytes<16>(s + 4 * stride, _mm256_extracti128_si256(a, 1));
+            store_bytes<16>(s + 5 * stride, _mm256_extracti128_si256(b, 1));
+        }
+#endif
+    }
+
+    template <class Sample> static SIMD_INLINE void load(const Sample* q0, ptrdiff_t stride, rows (&x)[4]) {
+        const Sample* s = q0 - 4;
+        const rows r0 = load_row(s, stride), r1 = load_row(s + stride, stride),
+                   r2 = load_row(s + 2 * stride, stride), r3 = load_row(s + 3 * stride, stride);
+        const rows p01 = interleave_low(r0, r1), p23 = interleave_low(r2, r3), q01 = interleave_high(r0, r1),
+                   q23 = interleave_high(r2, r3);
+        const rows p3_p2 = interleave_low32(p01, p23), p1_p0 = interleave_high32(p01, p23),
+                   q0_q1 = interleave_low32(q01, q23), q2_q3 = interleave_high32(q01, q23);
+        x[0] = join<1, 0>(p1_p0, q0_q1);
+        x[1] = join<0, 1>(p1_p0, q0_q1);
+        x[2] = join<1, 0>(p3_p2, q2_q3);
+        x[3] = join<0, 1>(p3_p2, q2_q3);
+    }
+    template <class Sample> static SIMD_INLINE void store(Sample* q0, ptrdiff_t stride, const rows (&x)[4]) {
+        const rows p3_p2 = interleave_low(x[3], x[2]), p1_p0 = interleave_low(x[1], x[0]),
+                   q0_q1 = interleave_high(x[0], x[1]), q2_q3 = interleave_high(x[2], x[3]);
+        const rows p01 = interleave_low32(p3_p2, p1_p0), p23 = interleave_high32(p3_p2, p1_p0),
+                   q01 = interleave_low32(q0_q1, q2_q3), q23 = interleave_high32(q0_q1, q2_q3);
+        Sample* s = q0 - 4;
+        store_rows(s, stride, join<0, 0>(p01, q01), join<1, 1>(p01, q01));
+        store_rows(s + 2 * stride, stride, join<0, 0>(p23, q23), join<1, 1>(p23, q23));
+    }
+};
+
+#ifdef __AVX2__
+template <> struct segment_samples<16, true> {
+    // Eight samples of the P side and eight of the Q side: their inner quarters change places.
+    static SIMD_INLINE __m256i swap(__m256i v) { return _mm256_permute4x64_epi64(v, 0xD8); }
+
+    static SIMD_INLINE __m256i load(const uint8_t* p, const uint8_t* q) {
+        return _mm256_cvtepu8_epi16(_mm_unpacklo_epi32(load_bytes<8>(p), load_bytes<8>(q)));
+    }
+    static SIMD_INLINE __m256i load(const uint16_t* p, const uint16_t* q) {
+        return swap(_mm256_inserti128_si256(_mm256_castsi128_si256(load_bytes<16>(p)), load_bytes<16>(q), 1));
+    }
+    template <class Sample>
+    static SIMD_INLINE void load(const Sample* q0, ptrdiff_t stride, __m256i (&x)[4]) {
+        SIMD_UNROLL
+        for (int i = 0; i < 4; i++) x[i] = load(q0 - (i + 1) * stride, q0 + i * stride);
+    }
+    template <class Sample>
+    static SIMD_INLINE void store(Sample* q0, ptrdiff_t stride, const __m256i (&x)[4]) {
+        SIMD_UNROLL
+        for (int i = 0; i < 3; i++) {
+            const __m256i sides = swap(x[i]);
+            SIMD_SET::store<8>(q0 - (i + 1) * stride, _mm256_castsi256_si128(sides));
+            SIMD_SET::store<8>(q0 + i * stride, _mm256_extracti128_si256(sides, 1));
+        }
+    }
+};
+#endif
+
+// In the lanes that they hold for; `limit` is tc_p and tc_q.
+template <int N> struct segment_thresholds {
+    lanes<N> beta, tc, limit;
+
+    SIMD_INLINE segment_thresholds(const luma_segment* s, int scale) {
+#ifdef __AVX2__
+        // Byte k of each segment as a word in four lanes, byte l in the next four.
+        const auto spread = [&](char k, char l) SIMD_INLINE_LAMBDA {
+            const __m128i one = _mm_setr_epi8(k, -1, k, -1, k, -1, k, -1, l, -1, l, -1, l, -1, l, -1);
+            if constexpr (N == 8)
+                return shift_left(_mm_shuffle_epi8(load_bytes<4>(s), one), scale);
+            else
+                return shift_left(
+                    _mm256_shuffle_epi8(
+                        _mm256_set1_epi64x(read<int64_t>(s)),
+                        _mm256_inserti128_si256(_mm256_castsi128_si256(one), add(one, _mm_set1_epi16(4)), 1)),
+                    scale);
+        };
+        beta = spread(0, 0);
+        tc = spread(1, 1);
+        limit = spread(2, 3);
+#else
+        beta = all<8>(s->beta << scale);
+        tc = all<8>(s->tc << scale);
+        limit = join<0, 0>(all<8>(s->tc_p << scale), all<8>(s->tc_q << scale));
+#endif
+    }
+};
+
+// ---- The filter (8.7.2.5.3, 8.7.2.5.6 and 8.7.2.5.7). Up to 11 bits every sum fits 16 bits.
+
+template <int N, bool Horizontal, class Sample>
+SIMD_INLINE void deblock_luma(Sample* q0, ptrdiff_t stride, const luma_segment* segments, int depth) {
+    using samples = segment_samples<N, Horizontal>;
+    lanes<N> x[4];
+    samples::load(q0, stride, x);
+    const segment_thresholds<N> t(segments, depth - 8);
+
+    const lanes<N> bend = magnitude(add(subtract(x[2], add(x[1], x[1])), x[0])),
+                   bends = add(bend, other_side(bend));
+    const lanes<N> filtered = greater(t.beta, add(line<0>(bends), line<3>(bends)));
+    if (mask_bits(filtered) == 0) return;
+
+    const lanes<N> across = other_side(x[0]), step = magnitude(subtract(x[0], across));
+    const lanes<N> slope = magnitude(subtract(x[3], x[0])), slopes = add(slope, other_side(slope));
+    const lanes<N> flat = both(
+        both(greater(shift_right(t.beta, 2), add(bends, bends)), greater(shift_right(t.beta, 3), slopes)),
+        greater(shift_right(add(add(shift_left(t.tc, 2), t.tc), all<N>(1)), 1), step));
+    const lanes<N> strong = both(filtered, both(line<0>(flat), line<3>(flat)));
+
+    lanes<N> y[4] = {x[0], x[1], x[2], x[3]};
+    if (mask_bits(strong) != mask_bits(filtered)) {
         // (9 * (q0 - p0) - 3 * (q1 - p1) + 8) >> 4 on the P side and its opposite on the Q side
-        const __m128i gap = subtract(across, x[0]),
-                      third = subtract(add(gap, shift_left(gap, 1)), subtract(other_side(x[1]), x[1]));
-        const __m128i rounded = shift_right(add(add(third, shift_left(third, 1)), all<8>(8)), 4);
-        const __m128i both = _mm_unpacklo_epi64(rounded, subtract(_mm_setzero_si128(), rounded));
-        const __m128i changed = _mm_cmpgt_epi16(all<8>(10 * tc), magnitude(both));
-        const __m128i zero = _mm_setzero_si128(), max = all<8>((1 << depth) - 1);
-        const __m128i delta = near(both, zero, all<8>(tc));
-        y[0] = choose(changed, clip(add(x[0], delta), max), x[0]);
+        const lanes<N> gap = subtract(across, x[0]),
+                       third = subtract(add(gap, shift_left(gap, 1)), subtract(other_side(x[1]), x[1]));
+        const lanes<N> rounded = shift_right(add(add(third, shift_left(third, 1)), all<N>(8)), 4);
+        const lanes<N> zero = all<N>(0), max = all<N>((1 << depth) - 1);
+        const lanes<N> delta = join<0, 0>(rounded, subtract(zero, rounded));
+        const lanes<N> tc2 = add(t.tc, t.tc), tc10 = add(shift_left(tc2, 2), tc2);
+        const lanes<N> changed = both(filtered, greater(tc10, magnitude(delta)));
+        const lanes<N> near_delta = near(delta, zero, t.tc);
+        y[0] = choose(changed, clip(add(x[0], near(delta, zero, t.limit)), max), x[0]);
 
-        const int threshold = (beta + (beta >> 1)) >> 3;
-        const __m128i second = sides_mask(line(bend, first) + line(bend, last) < threshold,
-                                          line(bend, constant<4>{}) + line(bend, constant<7>{}) < threshold);
-        const __m128i middle = subtract(_mm_avg_epu16(x[2], x[0]), x[1]);
-        const __m128i small = near(shift_right(add(middle, delta), 1), zero, all<8>(tc >> 1));
-        y[1] = choose(_mm_and_si128(changed, second), clip(add(x[1], small), max), x[1]);
+        const lanes<N> threshold = shift_right(add(t.beta, shift_right(t.beta, 1)), 3);
+        const lanes<N> second = greater(threshold, add(line<0>(bend), line<3>(bend)));
+        const lanes<N> middle = subtract(mean(x[2], x[0]), x[1]);
+        const lanes<N> small = near(shift_right(add(middle, near_delta), 1), zero, shift_right(t.limit, 1));
+        y[1] = choose(both(changed, second), clip(add(x[1], small), max), x[1]);
     }
+    if (mask_bits(strong) != 0) {
+        const lanes<N> reach = add(t.limit, t.limit), inner = add(x[0], across),
+                       sum = add(add(inner, x[1]), x[2]);
+        const lanes<N> sum4 = add(sum, all<N>(4));
+        const lanes<N> z0 = shift_right(add(add(sum4, inner), add(x[1], other_side(x[1]))), 3),
+                       z1 = shift_right(add(sum, all<N>(2)), 2),
+                       z2 = shift_right(add(sum4, shift_left(add(x[3], x[2]), 1)), 3);
+        y[0] = choose(strong, near(z0, x[0], reach), y[0]);
+        y[1] = choose(strong, near(z1, x[1], reach), y[1]);
+        y[2] = choose(strong, near(z2, x[2], reach), y[2]);
+    }
+    samples::store(q0, stride, y);
+}
 
-    if constexpr (Horizontal) {
-        for (int i = 0; i < (strong ? 3 : 2); i++) {
-            if constexpr (Sides & p_side) store<4>(q0 - (i + 1) * stride, y[i]);
-            if constexpr (Sides & q_side) store<4>(q0 + i * stride, other_side(y[i]));
-        }
-    } else {
-        if constexpr (Sides != (p_side | q_side)) {
-            const __m128i may_change = sides_mask(Sides & p_side, Sides & q_side);
-            for (int i = 0; i < 3; i++) y[i] = choose(may_change, y[i], x[i]);
-        }
-        store_lines(q0, stride, y);
+template <unsigned Depth, bool Horizontal>
+void deblock_luma_edge(void* sample, ptrdiff_t stride, const luma_segment* segments, uint32_t active) {
+    const ptrdiff_t length = 4 * (Horizontal ? 1 : stride);
+    while (active) {
+        const int k = __builtin_ctz(active);
+        sample_of<Depth>* const q0 = static_cast<sample_of<Depth>*>(sample) + k * length;
+        if constexpr (widest == 16)
+            if (active >> k & 2) {
+                deblock_luma<16, Horizontal>(q0, stride, segments + k, Depth);
+                active &= ~(3u << k);
+                continue;
+            }
+        deblock_luma<8, Horizontal>(q0, stride, segments + k, Depth);
+        active &= active - 1;
     }
 }
 
-// ---- Table slots
-
-template <unsigned Depth, bool Horizontal, unsigned Sides>
-void deblock_luma_segment(void* q0, ptrdiff_t stride, int tc, int beta) {
-    deblock_luma<sample_of<Depth>, Horizontal, Sides>(static_cast<sample_of<Depth>*>(q0), stride, tc, beta,
-                                                      Depth);
-}
-
-inline constexpr auto deblock_luma_segments =
-    make_table<deblock_luma_table>([](auto horizontal, auto row, auto sides) -> deblock_luma_kernel {
-        if constexpr (sides == 0 || row > 3)
+inline constexpr auto deblock_luma_edges =
+    make_table<deblock_luma_table>([](auto horizontal, auto row) -> deblock_luma_kernel {
+        if constexpr (row > 3)
             return nullptr;
         else
-            return &deblock_luma_segment<8 + row, horizontal == 1, sides>;
+            return &deblock_luma_edge<8 + row, horizontal == 1>;
     });
 
 } // namespace dec_hevc_core::SIMD_SET

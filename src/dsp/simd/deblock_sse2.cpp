@@ -3,6 +3,6 @@
 
 namespace hevc::decoder::Filter {
 
-constinit const deblock_luma_table deblock_luma_kernels_sse2 = dec_hevc_core::SIMD_SET::deblock_luma_segments;
+constinit const deblock_luma_table deblock_luma_kernels_sse2 = dec_hevc_core::SIMD_SET::deblock_luma_edges;
 
 } // namespace hevc::decoder::Filter

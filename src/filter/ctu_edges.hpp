@@ -1,0 +1,62 @@
+#pragma once
+
+#include "filter/ctu_surroundings.hpp"
+#include "filter/deblock_kernels.hpp"
+
+#include <array>
+
+namespace hevc::decoder::Filter {
+
+enum edge_direction : uint8_t { vertical_edges, horizontal_edges, edge_directions };
+
+// The edges that the walk of a CTU deblocks. They stand on steps of 8 samples from the CTU's upper left and
+// are cut into spans of 8 samples, each two segments of luma and one of chroma. The first span lies in the
+// CTU before, and only its second half counts; in exchange the last span's second half is left to the next
+// CTU's walk, like all samples that may still change when the neighbour there is decoded.
+struct ctu_edges {
+    static constexpr int steps = 8, spans = 9; // in the largest CTB
+
+    struct luma_edge {
+        uint32_t active; // bit k: segment k is filtered
+        std::array<luma_segment, 2 * spans> segment;
+    };
+    struct chroma_edge {
+        uint32_t active;
+        std::array<std::array<chroma_segment, spans>, 2> segment; // of Cb and Cr
+    };
+    std::array<std::array<luma_edge, steps>, edge_directions> luma;
+    std::array<std::array<chroma_edge, steps / 2>, edge_directions> chroma; // of every other step
+};
+
+// Finds boundary strengths and thresholds from what syntax decoding left (8.7.2.3 to 8.7.2.5).
+class edge_finder {
+public:
+    edge_finder() = default;
+    explicit edge_finder(const filter_picture& picture);
+
+    // Finds the edges of a CTU's walk: in the first pass those that need no decoded neighbour of another
+    // region, in the finishing pass the rest.
+    void find(const ctu_surroundings& around, bool finishing, ctu_edges& edges) const;
+
+private:
+    // What lies beside an edge, or the arrays of the CTB that this is in.
+    struct place {
+        const dec_hevc_core::block_info* block;
+        const dec_hevc_core::cu_record* unit;
+        const dec_hevc_core::mv_field* motion;
+    };
+    // The index of a sample's place in these arrays is the sum of one for its column and one for its row.
+    struct place_index {
+        uint16_t block, unit, motion;
+    };
+
+    template <edge_direction Direction>
+    void find_across(const ctu_surroundings& around, int span, bool only_first_half, int steps,
+                     bool finishing, ctu_edges& edges) const;
+
+    const filter_picture* picture_ = nullptr;
+    int last_step_ = 0;                               // of a CTB
+    std::array<std::array<place_index, 16>, 2> at_{}; // by column and by row, every 4 samples
+};
+
+} // namespace hevc::decoder::Filter
