@@ -114,12 +114,17 @@ private:
         view.decoding_order = several_tiles ? order.data() : nullptr;
         view.tile_of = tile_of.data();
 
-        // Slices end anywhere; with several tiles only whole tiles or parts of one are allowed.
+        // Slices end anywhere, but each holds whole tiles or lies in one (6.3.1).
         const int rate = pick(0, 2) == 0 ? 0 : pick(1, 12);
         slice_of.resize(count);
-        for (unsigned k = 0; k < count; ++k) {
-            const bool new_tile = k && tile_of[scan[k]] != tile_of[scan[k - 1]];
-            if (k == 0 || (rate && (several_tiles ? new_tile || chance(rate) : chance(rate)))) {
+        for (unsigned k = 0, first = 0; k < count; ++k) {
+            const auto begins_tile = [&](unsigned n) {
+                return n == 0 || tile_of[scan[n]] != tile_of[scan[n - 1]];
+            };
+            const bool may_begin = begins_tile(k) || tile_of[scan[k]] == tile_of[scan[first]],
+                       must_begin = k == 0 || (begins_tile(k) && !begins_tile(first));
+            if (must_begin || (may_begin && rate && chance(rate))) {
+                first = k;
                 filter_slice s{!chance(4),
                                chance(2),
                                static_cast<int8_t>(2 * pick(-6, 6)),
