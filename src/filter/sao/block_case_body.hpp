@@ -31,9 +31,12 @@ private:
         restore(k, b);
 
         // Rows and columns that are added now: not those that a later turn still compares with.
-        const int first_column = k.left < 2 ? -1 : static_cast<int>(k.left) - 2;
-        const int first_row = k.top < 2 ? -1 : static_cast<int>(k.top) - 2;
-        const int last_column = k.right == 2 ? w - 1 : w - 2, last_row = k.bottom == 2 ? h - 1 : h - 2;
+        const auto first_added = [](back side) {
+            return side == back::none ? 0 : side == back::later ? 1 : -1;
+        };
+        const int first_column = first_added(k.left), first_row = first_added(k.top);
+        const int last_column = k.right == ahead::none ? w - 1 : w - 2,
+                  last_row = k.bottom == ahead::none ? h - 1 : h - 2;
 
         const bool corner = k.full && b.corner_flags & deferred_corner;
         const int cx = b.x & 8 ? 0 : w, cy = b.y & 8 ? 0 : h; // the corner's four samples surround this point
@@ -45,29 +48,31 @@ private:
             classify(k, b, first_column, first_row);
         }
 
-        if (k.right == 1)
+        if (k.right == ahead::later)
             for (int r = 0; r < h; ++r) b.lines[right_out][yi + r] = delta(b, w - 1, r);
-        if (k.bottom == 1) std::copy_n(&delta(b, 0, h - 1), w, b.lines[bottom_out] + xi);
-        if (k.right == 2) add(b, w - 1, first_row, w - 1, h - 2);
-        if (k.right == 4) {
-            const int from = k.top == 2 ? 0 : -1;
+        if (k.bottom == ahead::later) std::copy_n(&delta(b, 0, h - 1), w, b.lines[bottom_out] + xi);
+        if (k.right == ahead::none) add(b, w - 1, first_row, w - 1, h - 2);
+        if (k.right == ahead::earlier) {
+            const int from = k.top == back::none ? 0 : -1;
             add(b, w - 1, first_row, w - 1, last_row);
             add_line(b, w, from, w, last_row, b.lines[left_handover] + yi + from);
         }
-        if (k.bottom == 2 || k.bottom == 4) add(b, first_column, h - 1, last_column, h - 1);
-        if (k.bottom == 4) {
-            const int from = k.left == 0 ? -1 : 0;
-            if (k.left == 1) add(b, -1, h, -1, h);
+        if (k.bottom == ahead::none || k.bottom == ahead::earlier)
+            add(b, first_column, h - 1, last_column, h - 1);
+        if (k.bottom == ahead::earlier) {
+            const int from = k.left == back::same_turn ? -1 : 0;
+            if (k.left == back::earlier) add(b, -1, h, -1, h);
             add_line(b, from, h, last_column, h, b.lines[top_handover] + xi + from);
         }
 
         // What a later turn adds, with the neighbour's cell in front of the first one.
-        if (k.top == 3) {
-            const int from = k.left == 0 || k.left == 3 ? -1 : 0;
+        if (k.top == back::later) {
+            const int from = k.left == back::same_turn || k.left == back::later ? -1 : 0;
             std::copy(&delta(b, from, 0), &delta(b, w, 0), b.lines[top_handover] + xi + from);
         }
-        if (k.left == 3)
-            for (int r = k.top == 2 ? 0 : -1; r < h; ++r) b.lines[left_handover][yi + r] = delta(b, 0, r);
+        if (k.left == back::later)
+            for (int r = k.top == back::none ? 0 : -1; r < h; ++r)
+                b.lines[left_handover][yi + r] = delta(b, 0, r);
 
         if (k.full && b.corner_flags & settled_corner)
             add_cells(b, cx - 1, cy - 1, b.lines[above_left_pending] + b.ctb_size + 8, 2, 2, 2);
@@ -78,15 +83,17 @@ private:
     // Brings the deltas that neighbours of earlier turns left pending into row -1 and column -1.
     [[gnu::always_inline]] static void restore(const sao_sides& k, const context& b) {
         const int w = b.width, h = b.height, xi = b.x + 8, yi = b.y + 8;
-        if (k.top == 1) {
-            const int from = k.left == 0 ? -1 : 0, to = k.right == 2 || k.right == 4 ? w : w - 1;
+        if (k.top == back::earlier) {
+            const int from = k.left == back::same_turn ? -1 : 0;
+            const int to = k.right == ahead::none || k.right == ahead::earlier ? w : w - 1;
             std::copy(b.lines[above_pending] + xi + from, b.lines[above_pending] + xi + to,
                       &delta(b, from, -1));
         }
-        if (k.left == 1) {
-            if (k.top == 1) delta(b, -1, -1) = b.lines[above_left_pending][b.ctb_size - 1];
-            const int to = k.bottom == 2 ? h : k.bottom == 4 ? h + 1 : h - 1;
-            for (int r = k.top == 0 ? -1 : 0; r < to; ++r) delta(b, -1, r) = b.lines[left_pending][yi + r];
+        if (k.left == back::earlier) {
+            if (k.top == back::earlier) delta(b, -1, -1) = b.lines[above_left_pending][b.ctb_size - 1];
+            const int to = k.bottom == ahead::none ? h : k.bottom == ahead::earlier ? h + 1 : h - 1;
+            for (int r = k.top == back::same_turn ? -1 : 0; r < to; ++r)
+                delta(b, -1, r) = b.lines[left_pending][yi + r];
         }
     }
 
@@ -113,14 +120,14 @@ private:
             if (first_column < 0) add(b, -1, std::max(first_row, 0), -1, h - 2);
             return;
         }
-        const bool fused = k.left < 2 && k.top < 2;
+        const bool fused = first_column < 0 && first_row < 0;
         kernel(b, fused)(b.area, *b.params, w, h);
         if (b.params->type == 2) {
             const auto [x, y] = sao_directions[b.params->edge_class];
-            if (x != 0 && k.left == 2) clear(b, 0, 0, 0, h - 1);
-            if (x != 0 && k.right == 2) clear(b, w - 1, 0, w - 1, h - 1);
-            if (y != 0 && k.top == 2) clear(b, 0, 0, w - 1, 0);
-            if (y != 0 && k.bottom == 2) clear(b, 0, h - 1, w - 1, h - 1);
+            if (x != 0 && k.left == back::none) clear(b, 0, 0, 0, h - 1);
+            if (x != 0 && k.right == ahead::none) clear(b, w - 1, 0, w - 1, h - 1);
+            if (y != 0 && k.top == back::none) clear(b, 0, 0, w - 1, 0);
+            if (y != 0 && k.bottom == ahead::none) clear(b, 0, h - 1, w - 1, h - 1);
         }
         if (!fused) add(b, first_column, first_row, w - 2, h - 2);
     }
@@ -155,9 +162,8 @@ private:
     }
 
     static bool readable(const context& b, int c, int r) {
-        static constexpr unsigned flags[3][3] = {
-            {no_up_left, no_up, no_up_right}, {no_left, 0, no_right}, {no_down_left, no_down, no_down_right}};
-        return !(b.corner_flags & flags[r < 0 ? 0 : r < b.height ? 1 : 2][c < 0 ? 0 : c < b.width ? 1 : 2]);
+        const int row = r < 0 ? 0 : r < b.height ? 1 : 2, column = c < 0 ? 0 : c < b.width ? 1 : 2;
+        return !(b.corner_flags & unreadable[row][column]);
     }
 
     static cell edge_delta(const context& b, int c, int r) {
@@ -203,9 +209,11 @@ private:
 // Keys of ordinary walks get a body of their own; those along the borders of parallel regions share one.
 template <class Sample, unsigned Key> constexpr typename block_case<Sample>::function case_or_null() {
     constexpr sao_sides k(Key);
-    if constexpr (k.right == 3 || k.right > 4 || k.bottom == 3 || k.bottom > 4)
+    constexpr auto unknown = [](ahead side) { return side > ahead::none && side != ahead::earlier; };
+    if constexpr (unknown(k.right) || unknown(k.bottom))
         return nullptr;
-    else if constexpr (k.full || k.left == 3 || k.top == 3 || k.right == 4 || k.bottom == 4)
+    else if constexpr (k.full || k.left == back::later || k.top == back::later || k.right == ahead::earlier ||
+                       k.bottom == ahead::earlier)
         return block_case<Sample>::any;
     else
         return block_case<Sample>::template fixed<Key>;

@@ -12,20 +12,25 @@
 
 namespace hevc::decoder::Filter {
 
-// Fields of a `sao_block_key`. A turn is one walk over a CTU; the codes compare the neighbour's turn with the
-// block's.
+// When a neighbour is filtered: a turn is one walk over a CTU, and the codes compare the neighbour's turn
+// with the block's. `none`: there is no neighbour that the filter may use.
+enum class back : unsigned { same_turn, earlier, none, later };      // on the left, above
+enum class ahead : unsigned { same_turn, later, none, earlier = 4 }; // on the right, below
+
+// Fields of a `sao_block_key`.
 struct sao_sides {
-    // left, top: 0 same turn, 1 earlier turn, 2 no usable neighbour, 3 later turn
-    // right, bottom: 0 same turn, 1 later turn, 2 no usable neighbour, 4 earlier turn
-    unsigned left, top, right, bottom;
+    back left, top;
+    ahead right, bottom;
     bool full; // corner_flags hold more than the sides can say
 
-    constexpr explicit sao_sides(unsigned key)
-        : left(key & 3), top(key >> 2 & 3), right(key >> 4 & 7), bottom(key >> 7 & 7), full(key >> 10 & 1) {}
-    constexpr sao_sides(unsigned l, unsigned t, unsigned r, unsigned b, bool f)
+    constexpr sao_sides(back l, back t, ahead r, ahead b, bool f)
         : left(l), top(t), right(r), bottom(b), full(f) {}
+    constexpr explicit sao_sides(unsigned key)
+        : sao_sides(back(key & 3), back(key >> 2 & 3), ahead(key >> 4 & 7), ahead(key >> 7 & 7),
+                    key >> 10 & 1) {}
     constexpr unsigned key() const {
-        return left | top << 2 | right << 4 | bottom << 7 | unsigned{full} << 10;
+        return unsigned(left) | unsigned(top) << 2 | unsigned(right) << 4 | unsigned(bottom) << 7 |
+               unsigned{full} << 10;
     }
 };
 inline constexpr unsigned sao_block_keys = 2048;
@@ -44,6 +49,9 @@ enum sao_corner_flags : unsigned {
     settled_corner = 1 << 9,  // this block is the last of the four there and adds the record
     exempt_quarter = 1 << 10, // << k: 4x4 quarter k (raster order) keeps its samples
 };
+// The flags of the neighbours: [row][column], with the block itself in the middle.
+inline constexpr unsigned unreadable[3][3] = {
+    {no_up_left, no_up, no_up_right}, {no_left, 0, no_right}, {no_down_left, no_down, no_down_right}};
 
 // Lines of deferred deltas. Those of rows start with the cell of column -8 of the CTB, those of columns with
 // row -8.

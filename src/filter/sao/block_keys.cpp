@@ -32,23 +32,22 @@ sao_sides sao_block_keys_of_ctu::ordinary_sides(int column, int row) const {
     // Without a neighbour on the left the walk starts at step 1. One CTU further right, the 8 wide CTBs of a
     // plane meet the picture's first block at step 0.
     const auto before = [&](int step, bool has_neighbour, int first_block) {
-        return first_block == 0 || (!has_neighbour && step == 1) ? 2u : step == 0 ? 1u : 0u;
+        return first_block == 0 || (!has_neighbour && step == 1) ? back::none
+               : step == 0                                       ? back::earlier
+                                                                 : back::same_turn;
     };
     const int x = around_.column * blocks_ + column - 1, y = around_.row * blocks_ + row - 1;
-    unsigned left = before(column, around_.has_left, x), top = before(row, around_.has_above, y);
+    const auto after = [](int step, int last, bool end) {
+        return step < last ? ahead::same_turn : end ? ahead::none : ahead::later;
+    };
+    back left = before(column, around_.has_left, x), top = before(row, around_.has_above, y);
     if (blocks_ == 1) {
         const uint32_t own = ctb_of(x, y);
-        if (!exists(x - 1, y, own)) left = 2;
-        if (!exists(x, y - 1, own)) top = 2;
+        if (!exists(x - 1, y, own)) left = back::none;
+        if (!exists(x, y - 1, own)) top = back::none;
     }
-    return {left, top,
-            column < steps_.last_column ? 0u
-            : around_.right_end         ? 2u
-                                        : 1u,
-            row < steps_.last_row ? 0u
-            : around_.bottom_end  ? 2u
-                                  : 1u,
-            false};
+    return {left, top, after(column, steps_.last_column, around_.right_end),
+            after(row, steps_.last_row, around_.bottom_end), false};
 }
 
 sao_block_case sao_block_keys_of_ctu::at(int column, int row) const {
@@ -101,13 +100,11 @@ sao_block_case sao_block_keys_of_ctu::near_border(int column, int row) const {
 
     unsigned flags = 0;
     bool other_tile = false;
-    static constexpr unsigned neighbour_flags[3][3] = {
-        {no_up_left, no_up, no_up_right}, {no_left, 0, no_right}, {no_down_left, no_down, no_down_right}};
     for (int dy = -1; dy <= 1; ++dy)
         for (int dx = -1; dx <= 1; ++dx) {
             const bool inside = x + dx >= 0 && y + dy >= 0 && x + dx < wide_ && y + dy < high_;
             const uint32_t ctb = inside ? ctb_of(x + dx, y + dy) : own;
-            if (!inside || !picture_.may_cross(own, ctb)) flags |= neighbour_flags[dy + 1][dx + 1];
+            if (!inside || !picture_.may_cross(own, ctb)) flags |= unreadable[dy + 1][dx + 1];
             other_tile = other_tile || picture_.apart(own, ctb);
         }
 
@@ -119,14 +116,13 @@ sao_block_case sao_block_keys_of_ctu::near_border(int column, int row) const {
     }
 
     const uint64_t mine = turn(x, y);
-    const auto side = [&](int dx, int dy) -> unsigned {
-        if (!exists(x + dx, y + dy, own)) return 2;
+    const auto side = [&]<class Side>(Side, int dx, int dy) {
+        if (!exists(x + dx, y + dy, own)) return Side::none;
         const uint64_t other = turn(x + dx, y + dy);
-        if (other == mine) return 0;
-        if (dx + dy < 0) return other < mine ? 1 : 3;
-        return other > mine ? 1 : 4;
+        return other == mine ? Side::same_turn : other < mine ? Side::earlier : Side::later;
     };
-    sao_sides sides(side(-1, 0), side(0, -1), side(1, 0), side(0, 1), false);
+    sao_sides sides(side(back{}, -1, 0), side(back{}, 0, -1), side(ahead{}, 1, 0), side(ahead{}, 0, 1),
+                    false);
     // Another task may be writing in a closed tile next door: a full case reads nothing there.
     sides.full = flags != implied_flags(sides) || (picture_.parallel && other_tile);
 
@@ -144,8 +140,8 @@ sao_block_case sao_block_keys_of_ctu::near_border(int column, int row) const {
             flags |= deferred_corner | (last == x - px + 2 * (y - py) ? settled_corner : 0u);
         }
     }
-    return {sides.key(), flags, sides.right == 4 ? walker(x + 1, y) : around_.address,
-            sides.bottom == 4 ? walker(x, y + 1) : around_.address};
+    return {sides.key(), flags, sides.right == ahead::earlier ? walker(x + 1, y) : around_.address,
+            sides.bottom == ahead::earlier ? walker(x, y + 1) : around_.address};
 }
 
 } // namespace hevc::decoder::Filter

@@ -11,8 +11,8 @@ namespace hevc::decoder::Filter {
 struct sao_block_case {
     unsigned key;          // sao_block_key
     unsigned corner_flags; // of full cases
-    uint32_t right_from;   // CTU whose first-column line the block takes over when right is 4
-    uint32_t below_from;   // CTU whose first-row line it takes over when bottom is 4
+    uint32_t right_from;   // CTU whose first-column line the block takes over when right is `earlier`
+    uint32_t below_from;   // CTU whose first-row line it takes over when bottom is `earlier`
 };
 
 // 8x8 blocks that are filtered together, as steps of the walk.
@@ -22,10 +22,10 @@ struct sao_blocks {
 
 // Neighbours that the sides alone declare unreadable.
 constexpr unsigned implied_flags(const sao_sides& s) {
-    return (s.left == 2 ? no_up_left | no_left | no_down_left : 0u) |
-           (s.top == 2 ? no_up_left | no_up | no_up_right : 0u) |
-           (s.right == 2 ? no_up_right | no_right | no_down_right : 0u) |
-           (s.bottom == 2 ? no_down_left | no_down | no_down_right : 0u);
+    return (s.left == back::none ? no_up_left | no_left | no_down_left : 0u) |
+           (s.top == back::none ? no_up_left | no_up | no_up_right : 0u) |
+           (s.right == ahead::none ? no_up_right | no_right | no_down_right : 0u) |
+           (s.bottom == ahead::none ? no_down_left | no_down | no_down_right : 0u);
 }
 
 // Names the cases of the blocks in one CTU's walk over a plane.
