@@ -219,8 +219,7 @@ void read_tiles(pps_t& pps, bit_reader& reader) {
         for (unsigned i = 0; i + 1 < pps.num_tile_columns; ++i) pps.column_width[i] = size();
         for (unsigned i = 0; i + 1 < pps.num_tile_rows; ++i) pps.row_height[i] = size();
     }
-    if (pps.num_tile_columns > 1 || pps.num_tile_rows > 1)
-        pps.loop_filter_across_tiles_enabled_flag = reader.read_bit();
+    pps.loop_filter_across_tiles_enabled_flag = reader.read_bit();
 }
 
 void read_deblocking_control(pps_t& pps, bit_reader& reader) {

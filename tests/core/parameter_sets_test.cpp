@@ -323,8 +323,12 @@ TEST_F(parameter_sets_test, pps) {
     EXPECT_EQ(p.qp_group_size, 16);
     EXPECT_EQ(p.scaling_factors, p.scaling_list.list);
 
-    ASSERT_TRUE(pps());
+    // One tile alone is no division, but it is written as any other.
+    ASSERT_TRUE(pps({{"tiles_enabled_flag", 1},
+                     {"num_tile_columns_minus1", 0},
+                     {"log2_parallel_merge_level_minus2", 3}}));
     pps_t& plain = *sets.pps.current(0);
+    EXPECT_EQ(plain.Log2ParMrgLevel, 5);
     activate_pps(plain, s, memory);
     EXPECT_EQ(plain.scaling_factors, s.scaling_list.list);
 }
