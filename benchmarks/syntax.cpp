@@ -51,7 +51,7 @@ private:
         return 0;
     }
     uint8_t on_picture_output(i_picture& picture) override { return picture.release(), 0; }
-    uint8_t on_error(decoder_error_code) override { throw std::runtime_error("the stream is damaged"); }
+    uint8_t on_error(hevcin_error) override { throw std::runtime_error("the stream is damaged"); }
 
     uint8_t on_sps(const sps_t&) override { return 0; }
     uint8_t on_pps(const pps_t&) override { return 0; }

@@ -32,7 +32,7 @@ extern "C" {
  *                       a sps_t, pps_t, vps_t, slice_header_t, nal_header_t or sei_message_record was read
  *   "pic_callback", "pic_decoded_callback", "pic_output_callback"
  *                       a picture is about to be decoded, is decoded, is held for output (picture_frame_info)
- *   "error_callback"    decoding met an error (its code instead of a record)
+ *   "error_callback"    decoding met an error: a hevcin_error instead of a record
  *
  * Callbacks are host_callback_t. "pic_callback", "pic_decoded_callback" and "error_callback" may come from
  * any thread. A result of 0 lets the push take more bytes before the host sees the status word, and the next
@@ -41,6 +41,13 @@ extern "C" {
 typedef void* (*get_rc_t)(const char* name);
 typedef int (*host_callback_t)(const void* record, void* application);
 typedef int (*host_error_callback_t)(uint32_t code, void* application);
+
+enum hevcin_error {
+    ERROR_PICTURE_DATA = 0,  /* a picture is damaged; it is put out as far as it was decoded */
+    ERROR_MEMORY = 1,        /* memory is short: a unit of the stream is lost */
+    ERROR_PICTURE_START = 2, /* there is no room for a picture */
+    ERROR_SLICE = 3          /* a slice is lost: damaged, or of no picture that was begun */
+};
 
 typedef struct video_stream_t video_stream_t;
 

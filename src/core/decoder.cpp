@@ -159,7 +159,7 @@ void decoder_c::handle_unit(uint32_t& status) {
 
 void decoder_c::report_lack_of_memory(uint32_t& status) {
     status |= STATUS_ERROR;
-    report(decoder_error_code::out_of_memory);
+    report(ERROR_MEMORY);
 }
 
 void decoder_c::dispatch(std::span<const uint8_t> unit, uint32_t& status) {
@@ -234,11 +234,11 @@ void decoder_c::handle_slice(bit_reader& reader, bool first_segment) {
     const slice_context context{sets_, collector_.dropped_positions(), first_of_sequence_};
     if (!parse_slice_header(slice_, nal_, reader, context)) {
         if (receiving_) current_->mark(picture_state::damaged);
-        return refuse_slice(decoder_error_code::slice_refused);
+        return refuse_slice(ERROR_SLICE);
     }
     note(callbacks_->on_slice_header(slice_));
     if (first_segment) {
-        if (!begin_picture()) return refuse_slice(decoder_error_code::picture_setup);
+        if (!begin_picture()) return refuse_slice(ERROR_PICTURE_START);
         receiving_ = true;
     }
 
@@ -252,11 +252,11 @@ void decoder_c::handle_slice(bit_reader& reader, bool first_segment) {
         current_->mark(picture_state::damaged);
         [[fallthrough]];
     case Segments::placement::foreign:
-        refuse_slice(decoder_error_code::slice_refused);
+        refuse_slice(ERROR_SLICE);
     }
 }
 
-void decoder_c::refuse_slice(decoder_error_code code) {
+void decoder_c::refuse_slice(hevcin_error code) {
     prefix_sei_.clear();
     report(code);
 }
@@ -281,7 +281,7 @@ bool decoder_c::begin_picture() {
     refs.nal_unit_type = type;
     refs.slice_type = slice_.slice_type;
     if (!has_memory_for([&] { next->prepare(refs); })) {
-        report(decoder_error_code::picture_setup);
+        report(ERROR_PICTURE_START);
         throw std::bad_alloc();
     }
     next->sei.swap(sei);

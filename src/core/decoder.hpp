@@ -49,12 +49,12 @@ private:
     bool store_pps(bit_reader& reader);
 
     void handle_slice(bit_reader& reader, bool first_segment);
-    void refuse_slice(decoder_error_code code);
+    void refuse_slice(hevcin_error code);
     // Starts the picture of the slice in hand and submits the one before. False when no picture is free.
     bool begin_picture();
     bool submit_picture(const param_set_refs& following);
     bool should_skip(const picture_c& picture) const;
-    void report(decoder_error_code code) { note(callbacks_->on_error(code)); }
+    void report(hevcin_error code) { note(callbacks_->on_error(code)); }
     void report_lack_of_memory(uint32_t& status);
 
     // What a callback answered. The last answer decides whether decode() returns after the unit, but nothing

@@ -1,7 +1,7 @@
 // What the decoder core and the library around it know of each other.
 #pragma once
 
-#include "hevcin_records.h"
+#include "hevcin.h"
 #include "platform/allocator.hpp"
 
 #include <cstddef>
@@ -38,13 +38,6 @@ public:
     virtual bool get_sei_messages(sei_message_list& out) = 0;
 };
 
-enum class decoder_error_code : uint32_t {
-    ctu_data = 0, // a picture's coding-tree data is damaged
-    out_of_memory = 1,
-    picture_setup = 2, // a picture cannot be prepared for its first slice
-    slice_refused = 3, // a slice header is damaged or belongs to no picture
-};
-
 // The decoder's reports. Non-zero results make decode() return after the unit in hand.
 // on_picture, on_picture_decoded and on_error may come from worker threads, the others never do.
 class i_dec_callbacks {
@@ -58,7 +51,7 @@ public:
     virtual uint8_t on_picture_decoded(i_picture& picture) = 0;
     virtual uint8_t on_picture_output(i_picture& picture) = 0; // hands over one reference
     virtual uint8_t on_nalu(const nal_header_t& header) = 0;
-    virtual uint8_t on_error(decoder_error_code code) = 0;
+    virtual uint8_t on_error(hevcin_error code) = 0;
 
 protected:
     ~i_dec_callbacks() = default;

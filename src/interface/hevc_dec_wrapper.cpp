@@ -157,9 +157,8 @@ uint8_t hevc_dec_wrapper::on_picture_output(i_picture& picture) {
     return report(pic_output_callback_, picture);
 }
 
-uint8_t hevc_dec_wrapper::on_error(decoder_error_code code) {
-    if (error_callback_)
-        return static_cast<uint8_t>(error_callback_(static_cast<uint32_t>(code), application_));
-    if (code == decoder_error_code::out_of_memory) error_latch_ = true;
-    return code != decoder_error_code::ctu_data;
+uint8_t hevc_dec_wrapper::on_error(hevcin_error code) {
+    if (error_callback_) return static_cast<uint8_t>(error_callback_(code, application_));
+    if (code == ERROR_MEMORY) error_latch_ = true;
+    return code != ERROR_PICTURE_DATA;
 }

@@ -30,7 +30,7 @@ public:
     uint8_t on_picture_decoded(dec_hevc_core::i_picture& picture) override;
     uint8_t on_picture_output(dec_hevc_core::i_picture& picture) override;
     uint8_t on_nalu(const nal_header_t& header) override;
-    uint8_t on_error(dec_hevc_core::decoder_error_code code) override;
+    uint8_t on_error(hevcin_error code) override;
 
     get_rc_t get_resource_lookup() override { return lookup_; }
     void* get_resource(const char* name) override { return lookup_(name); }

@@ -59,8 +59,8 @@ struct core_host final : dec_hevc_core::i_dec_callbacks, dec_hevc_core::i_ext_fu
     uint8_t on_picture(dec_hevc_core::i_picture&) override { return answer; }
     uint8_t on_picture_decoded(dec_hevc_core::i_picture&) override { return answer; }
     uint8_t on_nalu(const nal_header_t&) override { return answer; }
-    uint8_t on_error(dec_hevc_core::decoder_error_code code) override {
-        ++errors[static_cast<size_t>(code)];
+    uint8_t on_error(hevcin_error code) override {
+        ++errors[code];
         return answer;
     }
     uint8_t on_picture_output(dec_hevc_core::i_picture& picture) override {
@@ -81,6 +81,6 @@ struct core_host final : dec_hevc_core::i_dec_callbacks, dec_hevc_core::i_ext_fu
     uint32_t status = 0;
     const sps_t* last_sps = nullptr;
     std::vector<int> pocs, widths;        // of the pictures put out; widths after cropping
-    std::atomic<unsigned> errors[4] = {}; // by decoder_error_code; some come from worker threads
+    std::atomic<unsigned> errors[4] = {}; // by hevcin_error; some come from worker threads
     std::unique_ptr<dec_hevc_core::i_dec_hevc> decoder = dec_hevc_core::create_decoder({this, this});
 };

@@ -12,7 +12,9 @@ constexpr char stream_name[] = "intra_only_strong_smoothing.hevc"; // two pictur
 std::atomic<int> damaged_pictures;
 
 void* find_service(const char* name) {
-    const host_error_callback_t count = [](uint32_t code, void*) { return damaged_pictures += code == 0, 0; };
+    const host_error_callback_t count = [](uint32_t code, void*) {
+        return damaged_pictures += code == ERROR_PICTURE_DATA, 0;
+    };
     return std::strcmp(name, "error_callback") ? nullptr : reinterpret_cast<void*>(count);
 }
 
