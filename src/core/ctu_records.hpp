@@ -89,11 +89,11 @@ public:
                 reinterpret_cast<mv_field*>(base + motion_), reinterpret_cast<sao_ctb_params*>(base + sao_)};
     }
 
-    // Deferred SAO deltas: four lines for each plane that walks of neighbouring CTUs hand to each other. Line
-    // 0 is for the first row, 1 for the last column, 2 for the last row and 3 for the first column. A cell is
-    // 8 bits wide for planes of 8 bits and 16 bits wide for deeper ones. Returns cell 0; cells -1 to CTB size
-    // + 11 exist.
-    std::byte* delta_line(const ctu_data_record& ctb, unsigned component, unsigned line) const {
+    // Deferred SAO deltas: four lines for each plane that walks of neighbouring CTUs hand to each other. A
+    // cell is 8 bits wide for planes of 8 bits and 16 bits wide for deeper ones. Returns cell 0; cells -1 to
+    // CTB size + 11 exist.
+    enum deferred : unsigned { first_row, last_column, last_row, first_column };
+    std::byte* delta_line(const ctu_data_record& ctb, unsigned component, deferred line) const {
         return reinterpret_cast<std::byte*>(ctb.units) + lines_[component] + line * line_size_[component] +
                cell_[component];
     }

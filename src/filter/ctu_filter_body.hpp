@@ -17,8 +17,9 @@ template <class Luma, class Chroma> template <class Sample> struct CtuFilter<Lum
     unsigned component;
     delta_buffer<Sample>& deltas;
 
-    sao_delta<Sample>* line(const dec_hevc_core::ctu_data_record& ctu, unsigned k) const {
-        return reinterpret_cast<sao_delta<Sample>*>(picture.layout->delta_line(ctu, component, k));
+    using layout = dec_hevc_core::ctu_storage_layout;
+    sao_delta<Sample>* line(const dec_hevc_core::ctu_data_record& ctu, layout::deferred which) const {
+        return reinterpret_cast<sao_delta<Sample>*>(picture.layout->delta_line(ctu, component, which));
     }
 
     // The whole walk, where no border is near: what lies in one CTB is filtered in one go.
@@ -30,11 +31,11 @@ template <class Luma, class Chroma> template <class Sample> struct CtuFilter<Lum
             })) {
             // Nothing waits for this walk, and it leaves nothing to others. Single blocks would have to look
             // at CTBs further back.
-            const auto clear = [&](unsigned k, int first, int last) {
-                std::fill_n(line(around.data[own_ctu], k) + 8 * first, 8 * (last + 1 - first), 0);
+            const auto clear = [&](layout::deferred which, int first, int last) {
+                std::fill_n(line(around.data[own_ctu], which) + 8 * first, 8 * (last + 1 - first), 0);
             };
-            clear(1, steps.first_row, steps.last_row);
-            clear(2, steps.first_column, steps.last_column);
+            clear(layout::last_column, steps.first_row, steps.last_row);
+            clear(layout::last_row, steps.first_column, steps.last_column);
             return;
         }
         for (int row = steps.first_row, below; row <= steps.last_row; row = below) {
@@ -70,13 +71,13 @@ template <class Luma, class Chroma> template <class Sample> struct CtuFilter<Lum
         const auto own_or = [&](uint32_t ctu) {
             return ctu == around.address ? around.data[own_ctu] : picture.record(ctu);
         };
-        b.lines[above_pending] = line(around.data[above_ctu], 2);
-        b.lines[left_pending] = line(around.data[left_ctu], 1);
-        b.lines[above_left_pending] = line(around.data[owner], 2);
-        b.lines[top_handover] = line(own_or(sao.below_from), 0);
-        b.lines[left_handover] = line(own_or(sao.right_from), 3);
-        b.lines[right_out] = line(around.data[own_ctu], 1);
-        b.lines[bottom_out] = line(around.data[own_ctu], 2);
+        b.lines[above_pending] = line(around.data[above_ctu], layout::last_row);
+        b.lines[left_pending] = line(around.data[left_ctu], layout::last_column);
+        b.lines[above_left_pending] = line(around.data[owner], layout::last_row);
+        b.lines[top_handover] = line(own_or(sao.below_from), layout::first_row);
+        b.lines[left_handover] = line(own_or(sao.right_from), layout::first_column);
+        b.lines[right_out] = line(around.data[own_ctu], layout::last_column);
+        b.lines[bottom_out] = line(around.data[own_ctu], layout::last_row);
         sao_block_dispatch(sao.key, b);
     }
 };
@@ -157,6 +158,7 @@ template <class Luma, class Chroma> struct CtuFilter<Luma, Chroma>::sao_variants
                                 sao_block_case& sao) {
         unsigned exempt = 0, present = 0;
         for (int k = 0; k < 4; ++k) {
+            // Where the luma block ends.
             const int x = 16 * column - 8 + 8 * (k & 1), y = 16 * row - 8 + 8 * (k >> 1);
             if ((around.column << p.ctb_log2) + x > p.planes[0].width ||
                 (around.row << p.ctb_log2) + y > p.planes[0].height)
