@@ -15,7 +15,7 @@ namespace dec_hevc_core {
 namespace {
 
 // Further out there is nothing but the repeated edge, and the margin ends. The vector loses whole chroma
-// samples only: its fraction decides how the samples are rounded.
+// samples only: at 14 bits, whether it has a fraction decides how the samples are rounded.
 int keep_near_picture(int mv, int position, int size, int ctb_size) {
     const int fraction = mv & 7;
     return std::clamp(mv - fraction, -4 * (position + ctb_size + 6), 4 * (size - position + 4)) + fraction;

@@ -175,6 +175,7 @@ void entropy_c::decode_residual(const coding_unit& cu, unsigned component, unsig
     int highest = 0;
     for (int i = last_sub_block; i >= 0; --i) {
         const unsigned place = places[i];
+        // Right of the last column, the next row begins; it doesn't count.
         const unsigned right = unsigned((coded >> 1 & 0x7F7F7F7F7F7F7F7F) >> place & 1);
         const unsigned below = unsigned(coded >> 8 >> place & 1);
         const bool inferred = i == last_sub_block || i == 0;

@@ -14,7 +14,8 @@ struct entropy_c::transform_node {
 };
 
 void entropy_c::decode_transform_tree(const coding_unit& cu) {
-    transform_node root{cu.block, cu.log2_size, 0, 0, 0, 6, false};
+    constexpr unsigned both_chroma = 1 << 1 | 1 << 2; // as if a parent had them: the root codes its own
+    transform_node root{cu.block, cu.log2_size, 0, 0, 0, both_chroma, false};
     const unsigned mode = cu.record.part_mode();
     if (cu.record.is(cu_record::intra)) {
         root.max_depth = sps_->max_transform_hierarchy_depth_intra + (mode == part_NxN);
@@ -86,13 +87,14 @@ void entropy_c::decode_transform_unit(const coding_unit& cu, const transform_nod
                         *blocks);
 
     // Four 4x4 luma blocks share one of each chroma component. It follows the last and is kept with the
-    // first.
+    // first, three blocks of 16 levels before.
     const bool small = node.log2_size == 2;
     if (small && !node.last_of_four) return;
     for (unsigned component : {1, 2})
         if (node.chroma_coded >> component & 1)
-            decode_residual(cu, component, (small ? start - 48 : start) / 4, small ? 2 : node.log2_size - 1,
-                            directed ? cu.record.chroma_scan() : diagonal, small ? blocks[-3] : *blocks);
+            decode_residual(cu, component, (small ? start - 3 * 16 : start) / 4,
+                            small ? 2 : node.log2_size - 1, directed ? cu.record.chroma_scan() : diagonal,
+                            small ? blocks[-3] : *blocks);
 }
 
 } // namespace dec_hevc_core

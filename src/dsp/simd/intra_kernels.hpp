@@ -4,7 +4,7 @@
 #include "dsp/intra/intra_tables.hpp"
 #include "dsp/simd/lanes.hpp"
 
-// For SSSE3 and above.
+// Angular and planar prediction, for SSSE3 and above.
 namespace dec_hevc_core::SIMD_SET {
 
 SIMD_INLINE __m128i subtract(__m128i a, __m128i b) { return _mm_sub_epi16(a, b); }
