@@ -2,7 +2,7 @@
 #include "reports.hpp"
 
 #include "core/picture.hpp"
-#include "ctu/entropy.hpp"
+#include "ctu/segment_start.hpp"
 
 #include <cstdio>
 #include <memory>

@@ -1,5 +1,6 @@
+#include "ctu/segment_start.hpp"
+
 #include "core/picture.hpp"
-#include "ctu/entropy.hpp"
 #include "platform/bitstream_error.hpp"
 
 namespace dec_hevc_core {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "core/picture.hpp"
-#include "ctu/entropy.hpp"
+#include "ctu/segment_start.hpp"
 #include "pipeline/filter_view.hpp"
 
 namespace hevc::decoder::pipeline {

@@ -3,7 +3,7 @@
 
 #include "core/picture.hpp"
 #include "core/pipeline_queue.hpp"
-#include "ctu/entropy.hpp"
+#include "ctu/segment_start.hpp"
 
 namespace hevc::decoder::pipeline {
 
