@@ -1,5 +1,7 @@
 #include "ctu/cabac.hpp"
 
+#include "platform/bitstream_error.hpp"
+
 #include <algorithm>
 #include <initializer_list>
 
@@ -87,6 +89,20 @@ void cabac_decoder::init_contexts(unsigned init_type, int slice_qp) {
         const int state = std::clamp((slope * qp >> 4) + offset, 1, 126);
         contexts[k] = uint8_t(state >= 64 ? 2 * (state - 64) + 1 : 2 * (63 - state));
     }
+}
+
+// 9.3.3.3
+uint32_t cabac_decoder::decode_exp_golomb(unsigned order) {
+    uint32_t value = 0;
+    for (; decode_bypass(); ++order) {
+        if (order == 31) throw_bitstream_error();
+        value += 1u << order;
+    }
+    if (order > window) {
+        value += decode_bypass_bins(int(order) - window) << window;
+        order = window;
+    }
+    return value + decode_bypass_bins(int(order));
 }
 
 } // namespace dec_hevc_core

@@ -53,6 +53,9 @@ struct cabac_decoder : arithmetic_decoder {
 
     bool decode_decision(unsigned context) { return arithmetic_decoder::decode_decision(contexts[context]); }
 
+    // Bypass bins in the Exp-Golomb code of this order. Throws a bitstream_error beyond 32 bits.
+    uint32_t decode_exp_golomb(unsigned order);
+
     context_bytes contexts;
 };
 

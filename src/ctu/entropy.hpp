@@ -64,7 +64,6 @@ private:
     unsigned decode_merge_idx();
     unsigned decode_ref_idx(unsigned active);
     motion_vector decode_mvd();
-    uint32_t exp_golomb(unsigned order); // EGk bypass bins
 
     // sao_syntax.cpp
     void decode_sao_syntax();

@@ -1,7 +1,6 @@
 #include "core/segments.hpp"
 #include "core/slice_type.hpp"
 #include "ctu/entropy.hpp"
-#include "platform/bitstream_error.hpp"
 
 #include <algorithm>
 
@@ -122,26 +121,11 @@ motion_vector entropy_c::decode_mvd() {
     const bool y_large = y_coded && cabac.decode_decision(context::abs_mvd_greater1_flag);
     const auto component = [this](bool coded, bool large) {
         if (!coded) return int16_t{0};
-        const uint32_t magnitude = large ? exp_golomb(1) + 2 : 1;
+        const uint32_t magnitude = large ? cabac.decode_exp_golomb(1) + 2 : 1;
         return int16_t(cabac.decode_bypass() ? -magnitude : magnitude);
     };
     const int16_t x = component(x_coded, x_large);
     return {x, component(y_coded, y_large)};
-}
-
-// 9.3.3.3
-uint32_t entropy_c::exp_golomb(unsigned order) {
-    uint32_t value = 0;
-    for (; cabac.decode_bypass(); ++order) {
-        if (order == 31) throw_bitstream_error();
-        value += 1u << order;
-    }
-    if (order > arithmetic_decoder::window) {
-        const unsigned high = order - arithmetic_decoder::window;
-        value += cabac.decode_bypass_bins(int(high)) << arithmetic_decoder::window;
-        order = arithmetic_decoder::window;
-    }
-    return value + cabac.decode_bypass_bins(int(order));
 }
 
 } // namespace dec_hevc_core

@@ -18,7 +18,7 @@ void entropy_c::decode_cu_qp_delta() {
     int delta = 0;
     while (delta < 5 && cabac.decode_decision(context::cu_qp_delta_abs + (delta != 0))) ++delta;
     if (delta == 5) {
-        const uint32_t suffix = exp_golomb(0);
+        const uint32_t suffix = cabac.decode_exp_golomb(0);
         if (suffix > 64) throw_bitstream_error();
         delta += int(suffix);
     }
