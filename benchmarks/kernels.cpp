@@ -18,6 +18,7 @@ struct scratch {
     std::vector<uint16_t> source, target;
     std::vector<int16_t> levels, deltas;
     uint8_t factors[64];
+    static constexpr uint64_t coded = 0x0303; // the sub-blocks of `levels` that are not 0
 
     scratch() : source(stride * 100), target(stride * 100), levels(64 * 64), deltas(stride * 100) {
         std::minstd_rand random;
@@ -118,12 +119,12 @@ void report_kernels(const std::vector<stream>&, const report_options& options) {
         });
     family("scaling of levels", options.rounds)
         .measure(slow.dequant, fast.dequant, [&](dequant_fn kernel, size_t, size_t) {
-            kernel(memory.levels.data(), memory.deltas.data(), 57, 4, 6, 16, memory.factors);
+            kernel(memory.levels.data(), memory.deltas.data(), memory.coded, 57, 4, 6, 16, memory.factors);
         });
     family("inverse transform", options.rounds)
         .measure(slow.inv_transform_add, fast.inv_transform_add,
                  [&](inv_transform_add_fn kernel, size_t, size_t) {
-                     kernel(memory.out(), memory.levels.data(), scratch::stride);
+                     kernel(memory.out(), memory.levels.data(), memory.coded, scratch::stride);
                  });
     std::fill(memory.target.begin(), memory.target.end(), uint16_t{0x0101}); // smooth: noise is not filtered
     std::array<luma_segment, 8> segments;

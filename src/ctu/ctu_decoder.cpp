@@ -110,9 +110,9 @@ std::byte* BaseCtuDecoder::samples(unsigned component, int x, int y) const {
     return plane.origin + ((y >> shift) * plane.stride + (x >> shift)) * ptrdiff_t(plane.sample_size());
 }
 
-const int16_t* BaseCtuDecoder::levels(unsigned component, const block& unit) const {
+unsigned BaseCtuDecoder::first_level(unsigned component, const block& unit) const {
     const unsigned luma = coeff_buffers::luma_position(unit.index, ctu_->sps->log2_samples_in_min_tb);
-    return levels_[0].level[component].data() + (component ? luma / 4 : luma);
+    return component ? luma / 4 : luma;
 }
 
 intra_availability BaseCtuDecoder::available_around(const block& unit, unsigned chroma_shift) const {
@@ -148,8 +148,10 @@ void BaseCtuDecoder::add_residual(const cu_record& cu, const block& unit, unsign
                                 uint8_t(plane.depth + log2_size - 5)};
     const scaling_list_view lists{pps.scaling_factors, pps.scaling_dc, pps.scaling_list_enabled_flag};
     const auto reconstruct = info.dc_only >> component & 1 ? residual_reconstruct_dc : residual_reconstruct;
-    reconstruct(levels, dst, lists, params, uint8_t(log2_size), uint16_t(plane.stride), uint8_t(component),
-                cu.is(cu_record::intra), info.coded >> (4 + component) & 1, uint8_t(plane.depth));
+    const uint64_t coded = levels_[0].coded[component][first_level(component, unit) / 16];
+    reconstruct(levels, coded, dst, lists, params, uint8_t(log2_size), uint16_t(plane.stride),
+                uint8_t(component), cu.is(cu_record::intra), info.coded >> (4 + component) & 1,
+                uint8_t(plane.depth));
 }
 
 // The boundaries between prediction blocks cut the coding unit into one, two or four of them.

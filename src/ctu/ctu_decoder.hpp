@@ -46,7 +46,9 @@ protected:
     virtual void predict_intra_chroma(const block& unit, unsigned mode) const = 0;
 
     const picture_plane& plane(unsigned component) const { return planes_[component]; }
-    const int16_t* levels(unsigned component, const block& unit) const;
+    const int16_t* levels(unsigned component, const block& unit) const {
+        return &levels_[0].level[component][first_level(component, unit)];
+    }
     // Where a luma sample, or the chroma sample that goes with it, lies in the picture.
     std::byte* samples(unsigned component, int x, int y) const;
     // Which samples around a block intra prediction may use: of luma, or of the chroma blocks that go with
@@ -56,6 +58,7 @@ protected:
     const ctu_context& ctu() const { return *ctu_; }
 
 private:
+    unsigned first_level(unsigned component, const block& unit) const;
     void reconstruct_coding_unit(const cu_record& cu, const block& unit) const;
     void predict_inter(const cu_record& cu, const block& unit) const;
     void predict_inter_block(int x, int y, int width, int height) const;

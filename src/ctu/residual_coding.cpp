@@ -235,6 +235,7 @@ void entropy_c::decode_residual(const coding_unit& cu, unsigned component, unsig
         highest = std::max(highest, int(sub_block - block) + (3 << log2_size) + 3);
     }
 
+    levels->coded[component][start / 16] = coded;
     levels->highest[component] = std::max(levels->highest[component], int(start) + highest);
     static_cast<arithmetic_decoder&>(cabac) = bins;
 }

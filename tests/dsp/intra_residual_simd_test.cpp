@@ -54,18 +54,38 @@ void expect_same_plane(int depth, Kernel portable, Kernel simd, Call call) {
     EXPECT_EQ(got, want);
 }
 
+// Which sub-blocks of a transform block are coded: all, or some of a large one.
+uint64_t random_coded(int size, int pattern) {
+    const uint64_t row = (1u << size / 4) - 1, all = 0x0101010101010101 * row >> (64 - 2 * size);
+    const uint64_t some = random_bits() * uint64_t{random_bits()} & all;
+    return size > 8 && pattern == sparse ? some : all;
+}
+
+// Sub-blocks, or with `rows` only those whose neighbours to the left and right are not coded either.
+void overwrite_uncoded(std::vector<int16_t>& values, int stride, int size, uint64_t coded, bool rows,
+                       int16_t value) {
+    for (int y = 0; y < size; y++)
+        for (int x = 0; x < size; x++)
+            if (!(coded >> y / 4 * 8 & (rows ? 0xFF : 1 << x / 4))) values[y * stride + x] = value;
+}
+
 void check_residual(const residual_kernel_set& simd) {
     for_each_slot(
-        dequant_table, simd.dequant, [](dequant_fn portable, dequant_fn faster, int lists, int size) {
+        dequant_table, simd.dequant, [](dequant_fn portable, dequant_fn faster, int lists, int row) {
+            const int size = 4 << row;
             static constexpr int scales[6] = {40, 45, 51, 57, 64, 72};
             for (int n = 0; n < 600; n++) {
-                const auto levels = random_values<int16_t>(16 << 2 * size, -32768, 32767, n % patterns);
+                const uint64_t coded = random_coded(size, n % patterns);
+                auto levels = random_values<int16_t>(size * size, -32768, 32767, n % 2);
+                overwrite_uncoded(levels, size, size, coded, false, 0);
                 const auto factors = random_values<uint8_t>(64, 1, 255, int(random_bits() % 2));
                 std::vector<int16_t> want(32 * residual_block_stride, 77), got = want;
                 const int scale = scales[n % 6], left = n / 6 % 15, right = 1 + int(random_bits() % 14);
                 const auto dc = uint8_t(1 + random_bits() % 255);
-                portable(levels.data(), want.data(), scale, left, right, dc, factors.data());
-                faster(levels.data(), got.data(), scale, left, right, dc, factors.data());
+                portable(levels.data(), want.data(), coded, scale, left, right, dc, factors.data());
+                faster(levels.data(), got.data(), coded, scale, left, right, dc, factors.data());
+                for (auto* block : {&want, &got})
+                    overwrite_uncoded(*block, residual_block_stride, size, coded, true, 77);
                 ASSERT_EQ(got, want) << "lists " << lists << ", size " << size << ", shifts " << left
                                      << " and " << right;
             }
@@ -76,15 +96,12 @@ void check_residual(const residual_kernel_set& simd) {
             SCOPED_TRACE(std::to_string(8 + row) + " bits, kind " + std::to_string(kind));
             for (int n = 0; n < 300; n++) {
                 const int range = n % 2 ? 32767 : 300, size = transform_size(kind);
-                auto block =
-                    random_values<int16_t>(32 * residual_block_stride, -range - 1, range, n % patterns);
-                if (n % patterns == sparse) { // a corner, and nothing else
-                    const int rows = 1 + int(random_bits() % size), columns = 1 + int(random_bits() % size);
-                    for (int i = 0; i < int(block.size()); i++)
-                        if (i / 64 >= rows || i % 64 >= columns) block[i] = 0;
-                }
+                const uint64_t coded = random_coded(size, n % patterns);
+                auto block = random_values<int16_t>(32 * residual_block_stride, -range - 1, range, n % 4 / 2);
+                overwrite_uncoded(block, residual_block_stride, size, coded, false, 0);
+                overwrite_uncoded(block, residual_block_stride, size, coded, true, 12345); // not looked at
                 expect_same_plane(8 + row, portable, faster, [&](auto kernel, void* dst, uint16_t stride) {
-                    kernel(dst, block.data(), stride);
+                    kernel(dst, block.data(), coded, stride);
                 });
                 if (testing::Test::HasFailure()) return;
             }

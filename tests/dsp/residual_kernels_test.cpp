@@ -34,6 +34,12 @@ struct transform_block {
     std::vector<int16_t> levels = {};
 
     int log2_size() const { return n == 4 ? 2 : n == 8 ? 3 : n == 16 ? 4 : 5; }
+    uint64_t coded() const { // sub-blocks
+        uint64_t places = 0;
+        for (int i = 0; i < n * n; i++)
+            if (levels[i]) places |= uint64_t{1} << (i % n / 4 + i / n / 4 * 8);
+        return places;
+    }
 };
 
 struct scaling_lists {
@@ -148,7 +154,7 @@ TEST_P(ResidualKernels, ReconstructAsTheStandardSays) {
             const auto residual = expected_residual(b, lists);
             auto through = [&](auto entry) {
                 return [&, entry](void* dst, uint16_t stride) {
-                    entry(b.levels.data(), dst, view, params, uint8_t(b.log2_size()), stride,
+                    entry(b.levels.data(), b.coded(), dst, view, params, uint8_t(b.log2_size()), stride,
                           uint8_t(b.c_idx), b.intra, b.skip, uint8_t(depth));
                 };
             };

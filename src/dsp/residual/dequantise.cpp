@@ -6,8 +6,8 @@ namespace dec_hevc_core {
 namespace {
 
 template <int N, bool Lists>
-void dequantise(const int16_t* levels, int16_t* block, int scale, int left, int right, uint8_t dc_factor,
-                const uint8_t* factors) {
+void dequantise(const int16_t* levels, int16_t* block, uint64_t, int scale, int left, int right,
+                uint8_t dc_factor, const uint8_t* factors) {
     // one factor serves a square of coefficients in blocks above 8x8
     constexpr int side = N < 8 ? N : 8, square = N / side;
     const int64_t scaled = int64_t(scale) << left, offset = 1 << (right - 1);

@@ -53,10 +53,14 @@ template <transform_kind Kind> void stage(const int16_t* in, int16_t* out, int s
 }
 
 template <unsigned BitDepth, transform_kind Kind>
-void inv_transform_add(void* dst, const int16_t* block, uint16_t stride) {
+void inv_transform_add(void* dst, const int16_t* block, uint64_t coded, uint16_t stride) {
     constexpr int N = transform_size(Kind);
+    int16_t coefficients[N * residual_block_stride]{};
+    for (size_t y = 0; y < N; y++)
+        if (coded >> y / 4 * 8 & 0xFF)
+            std::copy_n(block + y * residual_block_stride, N, coefficients + y * residual_block_stride);
     int16_t columns[N * residual_block_stride], residual[N * residual_block_stride];
-    stage<Kind>(block, columns, 7);
+    stage<Kind>(coefficients, columns, 7);
     stage<Kind>(columns, residual, 20 - BitDepth);
     auto* out = static_cast<sample_of<BitDepth>*>(dst);
     for (int y = 0; y < N; y++, out += stride)

@@ -23,26 +23,26 @@ int right_shift(const scaling_list_view& view, const dequant_params& params) {
 
 } // namespace
 
-void residual_reconstruct(const int16_t* levels, void* dst, const scaling_list_view& view,
+void residual_reconstruct(const int16_t* levels, uint64_t coded, void* dst, const scaling_list_view& view,
                           const dequant_params& params, uint8_t log2_size, uint16_t stride, uint8_t c_idx,
                           bool intra, bool transform_skip, uint8_t bit_depth) {
     const int size = log2_size - 2, row = bit_depth - 8, matrix = scaling_matrix_id_table[c_idx][size][intra];
     alignas(32) int16_t block[32 * residual_block_stride];
-    dequant_table[view.enabled][size](levels, block, params.level_scale, params.qp_per,
+    dequant_table[view.enabled][size](levels, block, coded, params.level_scale, params.qp_per,
                                       right_shift(view, params), view.dc_factors[size][matrix],
                                       view.factors[size][matrix]);
     if (transform_skip)
         transform_skip_add_table[row][size](block, dst, stride);
     else
-        inv_transform_add_table[row][kind_of(log2_size, c_idx, intra)](dst, block, stride);
+        inv_transform_add_table[row][kind_of(log2_size, c_idx, intra)](dst, block, coded, stride);
 }
 
-void residual_reconstruct_dc(const int16_t* levels, void* dst, const scaling_list_view& view,
+void residual_reconstruct_dc(const int16_t* levels, uint64_t coded, void* dst, const scaling_list_view& view,
                              const dequant_params& params, uint8_t log2_size, uint16_t stride, uint8_t c_idx,
                              bool intra, bool transform_skip, uint8_t bit_depth) {
     const transform_kind kind = kind_of(log2_size, c_idx, intra);
     if (kind == dst_4x4 || transform_skip)
-        return residual_reconstruct(levels, dst, view, params, log2_size, stride, c_idx, intra,
+        return residual_reconstruct(levels, coded, dst, view, params, log2_size, stride, c_idx, intra,
                                     transform_skip, bit_depth);
 
     const int size = log2_size - 2, matrix = scaling_matrix_id_table[c_idx][size][intra];

@@ -22,14 +22,14 @@ struct dequant_params {
 
 inline constexpr uint8_t level_scale_table[6] = {40, 45, 51, 57, 64, 72};
 
-// levels and dst: see residual_tables.hpp. log2_size 2 to 5, c_idx 0 to 2, bit_depth 8 to 14. intra: the
-// coding unit is predicted by intra prediction.
-void residual_reconstruct(const int16_t* levels, void* dst, const scaling_list_view& view,
+// levels, coded and dst: see residual_tables.hpp. log2_size 2 to 5, c_idx 0 to 2, bit_depth 8 to 14. intra:
+// the coding unit is predicted by intra prediction.
+void residual_reconstruct(const int16_t* levels, uint64_t coded, void* dst, const scaling_list_view& view,
                           const dequant_params& params, uint8_t log2_size, uint16_t stride, uint8_t c_idx,
                           bool intra, bool transform_skip, uint8_t bit_depth);
 
 // The same, faster, for a block whose first level is the only one that is not 0.
-void residual_reconstruct_dc(const int16_t* levels, void* dst, const scaling_list_view& view,
+void residual_reconstruct_dc(const int16_t* levels, uint64_t coded, void* dst, const scaling_list_view& view,
                              const dequant_params& params, uint8_t log2_size, uint16_t stride, uint8_t c_idx,
                              bool intra, bool transform_skip, uint8_t bit_depth);
 

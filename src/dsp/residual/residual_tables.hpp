@@ -6,8 +6,12 @@
 //
 // levels: N x N values in raster order, row after row without a gap, 0 where nothing was coded.
 //
+// coded: bit x + 8 * y for the sub-block of 4x4 at column 4 * x and row 4 * y. The others have only levels of
+// 0; most blocks have few that do not.
+//
 // block: the scaled coefficients between two kernels, in rows residual_block_stride values apart, of which
-// the top left N x N are used.
+// the top left N x N are used. For N = 16 and 32, rows 4 * y to 4 * y + 3 are undefined where no sub-block of
+// theirs is coded.
 //
 // dst: the block's top left sample, which holds the prediction and gets the reconstruction, clipped to 0 to
 // 2^BitDepth - 1. Samples are uint8_t at 8 bits and uint16_t above; stride is the distance of two rows in
@@ -22,9 +26,9 @@ constexpr int transform_size(int kind) { return kind <= dst_4x4 ? 4 : 2 << kind;
 // scale 40 to 72, left 0 to 14 and right 1 to 14 form (level * factor * scale << left) >> right, rounded and
 // saturated to 16 bits. factors: 4x4 (N = 4) or 8x8 values in raster order; dc_factor replaces the first for
 // N = 16 and 32.
-using dequant_fn = void (*)(const int16_t* levels, int16_t* block, int scale, int left, int right,
-                            uint8_t dc_factor, const uint8_t* factors);
-using inv_transform_add_fn = void (*)(void* dst, const int16_t* block, uint16_t stride);
+using dequant_fn = void (*)(const int16_t* levels, int16_t* block, uint64_t coded, int scale, int left,
+                            int right, uint8_t dc_factor, const uint8_t* factors);
+using inv_transform_add_fn = void (*)(void* dst, const int16_t* block, uint64_t coded, uint16_t stride);
 using dc_add_fn = void (*)(void* dst, int16_t dc, uint16_t stride);
 using residual_add_fn = void (*)(const int16_t* residual, void* dst, uint16_t stride);
 

@@ -6,20 +6,11 @@
 
 namespace dec_hevc_core::SIMD_SET {
 
-SIMD_INLINE __m128i either(__m128i a, __m128i b) { return _mm_or_si128(a, b); }
 SIMD_INLINE __m128i subtract32(__m128i a, __m128i b) { return _mm_sub_epi32(a, b); }
 SIMD_INLINE __m128i shift_left32(__m128i a, __m128i n) { return _mm_sll_epi32(a, n); }
-// two bits for each 16-bit lane that is not 0
-SIMD_INLINE unsigned used_lanes(__m128i v) {
-    return 0xFFFF ^ unsigned(_mm_movemask_epi8(_mm_cmpeq_epi16(v, _mm_setzero_si128())));
-}
 #ifdef __AVX2__
-SIMD_INLINE __m256i either(__m256i a, __m256i b) { return _mm256_or_si256(a, b); }
 SIMD_INLINE __m256i subtract32(__m256i a, __m256i b) { return _mm256_sub_epi32(a, b); }
 SIMD_INLINE __m256i shift_left32(__m256i a, __m128i n) { return _mm256_sll_epi32(a, n); }
-SIMD_INLINE unsigned used_lanes(__m256i v) {
-    return ~unsigned(_mm256_movemask_epi8(_mm256_cmpeq_epi16(v, _mm256_setzero_si256())));
-}
 #endif
 
 // ---- Scaling of levels
@@ -55,9 +46,11 @@ SIMD_INLINE void store_two_rows(int16_t* block, __m128i rows) {
 }
 
 template <int N, bool Lists>
-void dequantise(const int16_t* levels, int16_t* block, int level_scale, int left, int right,
+void dequantise(const int16_t* levels, int16_t* block, uint64_t coded, int level_scale, int left, int right,
                 uint8_t dc_factor, const uint8_t* factors) {
     const scaling_shift shift(left, right);
+    // Whole rows are scaled, four at a time.
+    const auto used = [coded](int y) SIMD_INLINE_LAMBDA { return N <= 8 || (coded >> 2 * y & 0xFF) != 0; };
     if constexpr (!Lists) {
         constexpr int width = N < widest ? 8 : widest;
         const auto pair = all32<width>(level_scale | shift.offset << 16);
@@ -66,9 +59,13 @@ void dequantise(const int16_t* levels, int16_t* block, int level_scale, int left
                 store_two_rows(block + y * residual_block_stride,
                                scale<8>(load<8>(levels + 4 * y), pair, pair, shift));
         } else {
-            for (int y = 0; y < N; y++, levels += N, block += residual_block_stride)
-                for (int x = 0; x < N; x += width)
-                    store<width>(block + x, scale<width>(load<width>(levels + x), pair, pair, shift));
+            for (int y = 0; y < N; y += 4) {
+                if (!used(y)) continue;
+                for (int i = y; i < y + 4; i++)
+                    for (int x = 0; x < N; x += width)
+                        store<width>(block + i * residual_block_stride + x,
+                                     scale<width>(load<width>(levels + i * N + x), pair, pair, shift));
+            }
         }
     } else {
         // 255 * 72 still fits a signed lane
@@ -84,6 +81,7 @@ void dequantise(const int16_t* levels, int16_t* block, int level_scale, int left
             }
         } else {
             for (int y = 0; y < N; y++) {
+                if (!used(y & ~3)) continue;
                 __m128i f[N / 8] = {_mm_mullo_epi16(load<8>(factors + y / (N / 8) * 8), scale_all)};
                 if constexpr (N == 32) f[2] = interleave_high(f[0], f[0]), f[0] = interleave_low(f[0], f[0]);
                 if constexpr (N >= 16)
@@ -152,56 +150,38 @@ SIMD_INLINE void add_clipped(Sample* dst, lanes<Columns> residual, lanes<Columns
         store<Columns>(dst, clip(sum, max));
 }
 
-// The top left corner outside of which every coefficient is 0, in multiples of 4.
-struct corner {
-    int rows = 0, columns = 0;
-};
-template <int N> SIMD_INLINE corner used_corner(const int16_t* block) {
-    corner used;
-    lanes<widest> across[N / widest] = {};
-    for (int y = 0; y < N; y += 4) {
-        lanes<widest> any = {};
-        for (int x = 0; x < N; x += widest) {
-            const int16_t* p = block + y * residual_block_stride + x;
-            const auto four = either(either(load<widest>(p), load<widest>(p + residual_block_stride)),
-                                     either(load<widest>(p + 2 * residual_block_stride),
-                                            load<widest>(p + 3 * residual_block_stride)));
-            any = either(any, four);
-            across[x / widest] = either(across[x / widest], four);
-        }
-        if (used_lanes(any)) used.rows = y + 4;
-    }
-    for (int x = 0; x < N; x += widest)
-        if (const unsigned bits = used_lanes(across[x / widest]))
-            used.columns = x + (31 - __builtin_clz(bits)) / 8 * 4 + 4;
-    return used;
-}
-
+// Only what is coded takes time: mostly few sub-blocks, anywhere in a large block.
 template <int N, class Sample>
-[[gnu::noinline]] void inverse_dct_add(Sample* dst, const int16_t* block, int stride, int depth) {
+[[gnu::noinline]] void inverse_dct_add(Sample* dst, const int16_t* block, uint64_t coded, int stride,
+                                       int depth) {
     constexpr int width = N < widest ? N : widest, wide = width / 2; // 16-bit and 32-bit lanes
-    const corner used = N == 8 ? corner{8, 8} : used_corner<N>(block);
+    using coefficients = const int32_t(*)[N / 2];                    // an entry of dct_pairs
 
     alignas(32) int16_t middle[N][N]; // its columns in the order of pair_up
-    for (int x = 0; x < used.columns; x += width) {
+    for (int x = 0; x < N; x += width) {
         lanes<width> lows[N / 4][2], highs[N / 4][2];
-        for (int k = 0; k < used.rows; k += 4)
+        coefficients rows[N / 4];
+        int count = 0;
+        for (int k = 0; k < N / 4; k++) {
+            if (N > 8 && !(coded >> (8 * k + x / 4) & ((1 << width / 4) - 1))) continue;
             for (int odd = 0; odd < 2; odd++) {
-                const int16_t* p = block + (k + odd) * residual_block_stride + x;
+                const int16_t* p = block + (4 * k + odd) * residual_block_stride + x;
                 const auto a = pair_up(load<width>(p)),
                            b = pair_up(load<width>(p + 2 * residual_block_stride));
-                lows[k / 4][odd] = interleave_low(a, b);
-                highs[k / 4][odd] = interleave_high(a, b);
+                lows[count][odd] = interleave_low(a, b);
+                highs[count][odd] = interleave_high(a, b);
             }
-        for (int n = 0; n < N / 2; n++) {
+            rows[count++] = dct<N>.at[k];
+        }
+        for (int n = 0; n < N / 2 && count; n++) {
             auto even_low = all32<width>(64), even_high = even_low;
             auto odd_low = all32<width>(0), odd_high = odd_low;
-            for (int k = 0; k < used.rows / 4; k++) {
-                const auto even = all32<width>(dct<N>.at[k][0][n]), odd = all32<width>(dct<N>.at[k][1][n]);
-                even_low = add32(even_low, multiply_pairs(lows[k][0], even));
-                even_high = add32(even_high, multiply_pairs(highs[k][0], even));
-                odd_low = add32(odd_low, multiply_pairs(lows[k][1], odd));
-                odd_high = add32(odd_high, multiply_pairs(highs[k][1], odd));
+            for (int i = 0; i < count; i++) {
+                const auto even = all32<width>(rows[i][0][n]), odd = all32<width>(rows[i][1][n]);
+                even_low = add32(even_low, multiply_pairs(lows[i][0], even));
+                even_high = add32(even_high, multiply_pairs(highs[i][0], even));
+                odd_low = add32(odd_low, multiply_pairs(lows[i][1], odd));
+                odd_high = add32(odd_high, multiply_pairs(highs[i][1], odd));
             }
             store<width>(&middle[n][x], pack(shift_right32(add32(even_low, odd_low), 7),
                                              shift_right32(add32(even_high, odd_high), 7)));
@@ -210,19 +190,24 @@ template <int N, class Sample>
         }
     }
 
+    coefficients columns[N / 4];
+    int first[N / 4], count = 0;
+    for (int k = 0; k < N / 4; k++)
+        if (N == 8 || coded >> k & 0x0101010101010101) first[count] = 4 * k, columns[count++] = dct<N>.at[k];
+
     const __m128i shift = _mm_cvtsi32_si128(20 - depth);
     const auto offset = all32<width>(1 << (19 - depth)), max = all<width>((1 << depth) - 1);
     constexpr int groups = N / 2 / wide;
     for (int y = 0; y < N; y++, dst += stride) {
         lanes<width> even[groups], odd[groups], sums[2 * groups];
         for (int g = 0; g < groups; g++) even[g] = offset, odd[g] = all32<width>(0);
-        for (int k = 0; k < used.columns / 4; k++) {
-            const auto even_pair = all32<width>(read<int32_t>(&middle[y][4 * k])),
-                       odd_pair = all32<width>(read<int32_t>(&middle[y][4 * k + 2]));
-            const auto& pairs = dct<N>.at[k];
+        for (int i = 0; i < count; i++) {
+            const int16_t* p = middle[y] + first[i];
+            const auto even_pair = all32<width>(read<int32_t>(p)),
+                       odd_pair = all32<width>(read<int32_t>(p + 2));
             for (int g = 0; g < groups; g++) {
-                even[g] = add32(even[g], multiply_pairs(even_pair, load<width>(pairs[0] + g * wide)));
-                odd[g] = add32(odd[g], multiply_pairs(odd_pair, load<width>(pairs[1] + g * wide)));
+                even[g] = add32(even[g], multiply_pairs(even_pair, load<width>(columns[i][0] + g * wide)));
+                odd[g] = add32(odd[g], multiply_pairs(odd_pair, load<width>(columns[i][1] + g * wide)));
             }
         }
         for (int g = 0; g < groups; g++) {
@@ -266,12 +251,12 @@ template <bool Dst, class Sample>
 // ---- Table slots: a body serves all depths of its sample type.
 
 template <unsigned BitDepth, int Kind>
-void inv_transform_add(void* dst, const int16_t* block, uint16_t stride) {
+void inv_transform_add(void* dst, const int16_t* block, uint64_t coded, uint16_t stride) {
     auto* samples = static_cast<sample_of<BitDepth>*>(dst);
     if constexpr (transform_size(Kind) == 4)
         inverse_4x4_add<Kind == dst_4x4>(samples, block, stride, BitDepth);
     else
-        inverse_dct_add<transform_size(Kind)>(samples, block, stride, BitDepth);
+        inverse_dct_add<transform_size(Kind)>(samples, block, coded, stride, BitDepth);
 }
 
 inline constexpr auto dequant = make_table<kernel_table<dequant_fn, 2, 4>>(
