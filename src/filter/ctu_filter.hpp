@@ -18,7 +18,8 @@
 
 namespace hevc::decoder::Filter {
 
-// Samples of a CTU that are no further than this from its right and bottom edge may still change.
+// Samples of a CTU that are no further than this from its right and bottom edge may still change: 8 in the
+// blocks that SAO leaves to the next walks, and one whose offset waits for these. Two are to spare.
 inline constexpr int filter_lag = 11;
 
 class BaseCtuFilter {
