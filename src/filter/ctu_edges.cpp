@@ -8,6 +8,7 @@
 
 namespace hevc::decoder::Filter {
 
+using dec_hevc_core::block_info;
 using dec_hevc_core::chroma_qp;
 using dec_hevc_core::cu_record;
 using dec_hevc_core::mv_field;
@@ -19,7 +20,8 @@ namespace {
 // picture and of the slice from -12 to 12, and 2 for strength 2.
 constexpr int lowest_index = -128 - 24, highest_index = 127 + 24 + 2;
 struct threshold_tables {
-    std::array<uint8_t, highest_index - lowest_index + 1> beta, tc;
+    std::array<uint8_t, highest_index - lowest_index + 1> beta;
+    std::array<luma_segment, highest_index - lowest_index + 1> tc; // for both sides, without beta
 };
 constexpr threshold_tables thresholds = [] {
     constexpr uint8_t tc[] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0,  0,  0,  0,  0,  0,  0,  0,  0,
@@ -31,7 +33,8 @@ constexpr threshold_tables thresholds = [] {
         t.beta[q - lowest_index] = static_cast<uint8_t>(beta < 16   ? 0
                                                         : beta < 29 ? beta - 10
                                                                     : 2 * beta - 38);
-        t.tc[q - lowest_index] = tc[std::clamp(q, 0, 53)];
+        const uint8_t limit = tc[std::clamp(q, 0, 53)];
+        t.tc[q - lowest_index] = {0, limit, limit, limit};
     }
     return t;
 }();
@@ -68,114 +71,194 @@ edge_finder::edge_finder(const filter_picture& picture) : picture_(&picture) {
     }
 }
 
+// The search through one CTU.
+class edge_finder::search {
+public:
+    search(const edge_finder& finder, const ctu_surroundings& around, bool finishing, ctu_edges& edges)
+        : picture_(*finder.picture_),
+          at_(finder.at_),
+          last_step_(finder.last_step_),
+          around_(around),
+          finishing_(finishing),
+          edges_(edges) {
+        const int ctb = 1 << picture_.ctb_log2;
+        columns_ = std::min(ctb, picture_.planes[0].width - around.column * ctb) / 8;
+        rows_ = std::min(ctb, picture_.planes[0].height - around.row * ctb) / 8;
+        find_due<vertical_edges>(rows_, around.bottom_end);
+        find_due<horizontal_edges>(columns_, around.right_end);
+    }
+
+    // Every transform block has an edge on its left and above it. Of the CTBs before, only the last row or
+    // column of blocks counts.
+    void run() {
+        const uint8_t* const raster = dec_hevc_core::z_to_raster(picture_.ctb_log2 - 3u);
+        for (int z = 0, steps = last_step_ + 1; z < steps * steps;) {
+            const int column = raster[z] % steps, row = raster[z] / steps;
+            if (column >= columns_ || row >= rows_) {
+                ++z;
+                continue;
+            }
+            const place q = place_in(own_ctu, 2 * column, 2 * row);
+            const int inside = last_step_ >> q.block->depth;
+            z += (inside + 1) * (inside + 1);
+            if (finishing_ && column > 0 && row > 0) continue; // nothing waited
+            find_around_block<vertical_edges>(own_ctu, q, column, row + 1, row + 1 + inside);
+            find_around_block<horizontal_edges>(own_ctu, q, row, column + 1, column + 1 + inside);
+        }
+        if (due_[vertical_edges][0].any())
+            for (int column = 0; column < columns_;) {
+                const place q = place_in(above_ctu, 2 * column, 2 * last_step_);
+                find_around_block<vertical_edges>(above_ctu, q, column, 0, 0);
+                column += (last_step_ >> q.block->depth) + 1;
+            }
+        if (due_[horizontal_edges][0].any())
+            for (int row = 0; row < rows_;) {
+                const place q = place_in(left_ctu, 2 * last_step_, 2 * row);
+                find_around_block<horizontal_edges>(left_ctu, q, row, 0, 0);
+                row += (last_step_ >> q.block->depth) + 1;
+            }
+    }
+
+private:
+    // The two segments of a span, as sets, that are to be filtered now: in the edge between two CTBs, and in
+    // others.
+    struct due_segments {
+        uint8_t between, inside;
+        bool any() const { return between | inside; }
+    };
+
+    template <edge_direction Direction> void find_due(int last_span, bool complete) {
+        constexpr bool vertical = Direction == vertical_edges;
+        auto& due = due_[Direction];
+        for (int span = 0; span <= last_span; ++span) due[span] = {3, 3};
+        due[0] = {2, 2};
+        if (!(vertical ? around_.has_above : around_.has_left)) due[0] = {0, 0};
+        if (!complete) due[last_span] = {1, 1};
+        if (!around_.foreign()) return;
+        for (int span = 0; span <= last_span; ++span) {
+            const unsigned near = span == 0 ? 2 : span == 1 ? 1 : 0; // to the CTUs before
+            const unsigned inside_waits =
+                (vertical ? around_.foreign_above : around_.foreign_left) ? near : 0;
+            const unsigned between_waits =
+                inside_waits | (around_.foreign_above_left ? near : 0) |
+                ((vertical ? around_.foreign_left : around_.foreign_above) ? 3 : 0);
+            due[span].inside &= static_cast<uint8_t>(finishing_ ? inside_waits : ~inside_waits);
+            due[span].between &= static_cast<uint8_t>(finishing_ ? between_waits : ~between_waits);
+        }
+    }
+
+    // What lies at a place, in units of 4 samples from the CTB's upper left.
+    struct place {
+        const dec_hevc_core::block_info* block;
+        const cu_record* unit;
+    };
+    place place_in(unsigned slot, int x, int y) const {
+        const auto& data = around_.data[slot];
+        return {data.blocks + at_[0][x].block + at_[1][y].block,
+                data.units + at_[0][x].unit + at_[1][y].unit};
+    }
+
+    // The edge where a transform block begins, and the border between prediction blocks inside, if there is
+    // one.
+    template <edge_direction Direction>
+    void find_around_block(unsigned slot, const place& q, int step, int first_span, int last_span) {
+        find_in_edge<Direction, true>(slot, q, step, first_span, last_span);
+        const int split = Direction == vertical_edges ? q.unit->split_x : q.unit->split_y;
+        if (split == 0 || split % 8 != 0) return;
+        const int border = (step & ~(last_step_ >> q.unit->depth)) + split / 8;
+        if (border > step && border <= (step | last_step_ >> q.block->depth))
+            find_in_edge<Direction, false>(slot, q, border, first_span, last_span);
+    }
+
+    template <edge_direction Direction, bool TransformEdge>
+    void find_in_edge(unsigned slot, const place& q, int step, int first_span, int last_span) {
+        const unsigned slot_before =
+            step > 0 ? slot
+                     : slot - (Direction == vertical_edges ? slot_of(true, false) : slot_of(false, true));
+        const filter_slice &slice = *around_.slice[slot], &slice_before = *around_.slice[slot_before];
+        if (!slice.deblocking) return;
+        if (step == 0) {
+            if (!(Direction == vertical_edges ? around_.has_left : around_.has_above)) return;
+            if (&slice != &slice_before && !picture_.may_cross(around_.ctu[slot_before], around_.ctu[slot]))
+                return;
+        }
+        const uint8_t* const beta_of = thresholds.beta.data() - lowest_index + slice.beta_offset;
+        const luma_segment* const tc_of = thresholds.tc.data() - lowest_index + slice.tc_offset;
+
+        const int last = 2 * last_step_ + 1; // index of a CTB's last segment
+        const place_index &at_q = at_[Direction][2 * step],
+                          &at_p = at_[Direction][step > 0 ? 2 * step - 1 : last];
+        const auto &data = around_.data[slot], &data_before = around_.data[slot_before];
+        const block_info* const p_blocks = data_before.blocks + at_p.block;
+        const cu_record* const p_units = data_before.units + at_p.unit;
+
+        auto& luma = edges_.luma[Direction][step];
+        const place_index* across = &at_[!Direction][(2 * first_span - 2) & last];
+        // Only blocks of 4x4 samples differ inside a span, and then the edge has no other span.
+        const block_info* const q_blocks = data.blocks + at_q.block;
+        const unsigned q_coded =
+            TransformEdge ? (q_blocks[across[0].block].coded & 1) | (q_blocks[across[1].block].coded & 1) << 1
+                          : 0;
+        const unsigned q_intra = q.unit->flags & cu_record::intra;
+        for (int span = first_span; span <= last_span; ++span, across += 2) {
+            unsigned active = step > 0 ? due_[Direction][span].inside : due_[Direction][span].between;
+            if (active == 0) continue;
+            const place_index &first = across[0], &second = across[1];
+            const block_info& p = p_blocks[first.block];
+            const bool intra = q_intra | (p_units[first.unit].flags & cu_record::intra);
+            if (!intra && active & ~q_coded) {
+                unsigned shown = q_coded;
+                if (TransformEdge) shown |= (p.coded & 1) | (p_blocks[second.block].coded & 1) << 1;
+                for (unsigned open = active & ~shown; open; open &= open - 1) {
+                    const uint16_t at = open & 1 ? first.motion : second.motion;
+                    if (!same_motion(data_before.motion[at_p.motion + at], slice_before,
+                                     data.motion[at_q.motion + at], slice))
+                        shown |= open & -open;
+                }
+                active &= shown;
+                if (active == 0) continue;
+            }
+
+            // Both segments lie between the same coding units: they differ in nothing else.
+            const int qp = (p.qp + q.block->qp + 1) >> 1;
+            luma_segment segment = tc_of[qp + 2 * intra];
+            segment.beta = beta_of[qp];
+            if (p.filter_exempt) segment.tc_p = 0;
+            if (q.block->filter_exempt) segment.tc_q = 0;
+            luma.active |= active << 2 * span;
+            luma.segment[2 * span] = luma.segment[2 * span + 1] = segment;
+
+            // A segment of chroma goes with the half that lies at a crossing of chroma's edges, and waits
+            // like it.
+            if (intra && step % 2 == 0 && active & (span % 2 == 0 ? 2 : 1)) {
+                auto& edge = edges_.chroma[Direction][step / 2];
+                edge.active |= 1u << span;
+                const int offsets[] = {picture_.cb_qp_offset, picture_.cr_qp_offset};
+                for (int c = 0; c < 2; ++c) {
+                    const uint8_t chroma_tc = tc_of[chroma_qp(qp + offsets[c]) + 2].tc;
+                    edge.segment[c][span] = {p.filter_exempt ? uint8_t{0} : chroma_tc,
+                                             q.block->filter_exempt ? uint8_t{0} : chroma_tc};
+                }
+            }
+        }
+    }
+
+    const filter_picture& picture_;
+    const std::array<std::array<place_index, 16>, 2>& at_;
+    const int last_step_;
+    const ctu_surroundings& around_;
+    const bool finishing_;
+    ctu_edges& edges_;
+    int columns_, rows_;
+    std::array<std::array<due_segments, ctu_edges::spans>, edge_directions> due_;
+};
+
 void edge_finder::find(const ctu_surroundings& around, bool finishing, ctu_edges& edges) const {
     for (auto& direction : edges.luma)
         for (auto& edge : direction) edge.active = 0;
     for (auto& direction : edges.chroma)
         for (auto& edge : direction) edge.active = 0;
-
-    const int ctb = 1 << picture_->ctb_log2;
-    const int columns = std::min(ctb, picture_->planes[0].width - around.column * ctb) / 8,
-              rows = std::min(ctb, picture_->planes[0].height - around.row * ctb) / 8;
-    for (int span = !around.has_above; span <= rows; ++span)
-        find_across<vertical_edges>(around, span, span == rows && !around.bottom_end, columns, finishing,
-                                    edges);
-    for (int span = !around.has_left; span <= columns; ++span)
-        find_across<horizontal_edges>(around, span, span == columns && !around.right_end, rows, finishing,
-                                      edges);
-}
-
-// The same span of all edges in a direction. They lie in a row of 8x8 blocks, or a column, that the search
-// follows from transform block to transform block.
-template <edge_direction Direction>
-void edge_finder::find_across(const ctu_surroundings& around, int span, bool only_first_half, int steps,
-                              bool finishing, ctu_edges& edges) const {
-    constexpr bool vertical = Direction == vertical_edges;
-    const unsigned own = vertical ? slot_of(true, span > 0) : slot_of(span > 0, true),
-                   before = vertical ? slot_of(false, span > 0) : slot_of(span > 0, false);
-    const filter_slice &slice = *around.slice[own], &slice_before = *around.slice[before];
-    if (!slice.deblocking) return;
-
-    // Sets of the span's two segments: those that are due between the CTBs, and inside.
-    unsigned due_between = span == 0 ? 2 : only_first_half ? 1 : 3, due_inside = due_between;
-    if (around.foreign()) {
-        const unsigned near = span == 0 ? 2 : span == 1 ? 1 : 0; // to the CTUs before the first span
-        const unsigned inside_waits = (vertical ? around.foreign_above : around.foreign_left) ? near : 0;
-        const unsigned between_waits = inside_waits | (around.foreign_above_left ? near : 0) |
-                                       ((vertical ? around.foreign_left : around.foreign_above) ? 3 : 0);
-        due_inside &= finishing ? inside_waits : ~inside_waits;
-        due_between &= finishing ? between_waits : ~between_waits;
-    }
-    if (!(vertical ? around.has_left : around.has_above) ||
-        (&slice != &slice_before && !picture_->may_cross(around.ctu[before], around.ctu[own])))
-        due_between = 0;
-    if (due_inside == 0) steps = due_between == 0 ? 0 : 1;
-
-    const auto& along = at_[Direction];
-    const int last = 2 * last_step_ + 1; // index of a CTB's last segment
-    const place_index across = at_[!Direction][(2 * span - 2) & last],
-                      second = at_[!Direction][(2 * span - 1) & last];
-    const int second_block = second.block - across.block, second_motion = second.motion - across.motion;
-    const auto place_in = [&](unsigned slot, int segment) -> place {
-        const auto& data = around.data[slot];
-        const place_index& at = along[segment];
-        return {data.blocks + across.block + at.block, data.units + across.unit + at.unit,
-                data.motion + across.motion + at.motion};
-    };
-    const uint8_t* const beta_of = thresholds.beta.data() - lowest_index + slice.beta_offset;
-    const uint8_t* const tc_of = thresholds.tc.data() - lowest_index + slice.tc_offset;
-
-    for (int step = 0, next; step < steps; step = next) {
-        const place q = place_in(own, 2 * step);
-        const int inside_block = last_step_ >> q.block->depth;
-        next = (step | inside_block) + 1;
-        // A border between prediction blocks may come first.
-        if (const int split = vertical ? q.unit->split_x : q.unit->split_y; split != 0 && split % 8 == 0)
-            if (const int border = (step & ~(last_step_ >> q.unit->depth)) + split / 8; border > step)
-                next = std::min(next, border);
-        const unsigned due = step == 0 ? due_between : due_inside;
-        if (due == 0) continue;
-
-        const place p = step == 0 ? place_in(before, last) : place_in(own, 2 * step - 1);
-        unsigned active = due;
-        const bool intra = (p.unit->flags | q.unit->flags) & cu_record::intra;
-        if (!intra) {
-            unsigned strong = 0;            // segments of strength 1
-            if ((step & inside_block) == 0) // an edge of transform blocks
-                strong = ((p.block->coded | q.block->coded) & 1) |
-                         (p.block[second_block].coded | q.block[second_block].coded) << 1;
-            const filter_slice& p_slice = step == 0 ? slice_before : slice;
-            if (!(strong & 1) && !same_motion(*p.motion, p_slice, *q.motion, slice)) strong |= 1;
-            if (!(strong & 2) &&
-                !same_motion(p.motion[second_motion], p_slice, q.motion[second_motion], slice))
-                strong |= 2;
-            active &= strong;
-            if (active == 0) continue;
-        }
-
-        // Both segments lie between the same coding units: they differ in nothing else.
-        const int qp = (p.block->qp + q.block->qp + 1) >> 1;
-        const auto limit = [](const place& side, uint8_t tc) {
-            return side.block->filter_exempt ? uint8_t{0} : tc;
-        };
-        const uint8_t beta = beta_of[qp], tc = tc_of[qp + 2 * intra];
-        if (beta != 0 && tc != 0) {
-            auto& edge = edges.luma[Direction][step];
-            edge.active |= active << 2 * span;
-            edge.segment[2 * span] = edge.segment[2 * span + 1] = {beta, tc, limit(p, tc), limit(q, tc)};
-        }
-        // A segment of chroma goes with the half that lies at a crossing of chroma's edges, and waits like
-        // it.
-        if (intra && step % 2 == 0 && active & (span % 2 == 0 ? 2 : 1)) {
-            auto& edge = edges.chroma[Direction][step / 2];
-            edge.active |= 1u << span;
-            const int offsets[] = {picture_->cb_qp_offset, picture_->cr_qp_offset};
-            for (int c = 0; c < 2; ++c) {
-                const uint8_t chroma_tc = tc_of[chroma_qp(qp + offsets[c]) + 2];
-                edge.segment[c][span] = {limit(p, chroma_tc), limit(q, chroma_tc)};
-            }
-        }
-    }
+    search(*this, around, finishing, edges).run();
 }
 
 } // namespace hevc::decoder::Filter

@@ -39,20 +39,11 @@ public:
     void find(const ctu_surroundings& around, bool finishing, ctu_edges& edges) const;
 
 private:
-    // What lies beside an edge, or the arrays of the CTB that this is in.
-    struct place {
-        const dec_hevc_core::block_info* block;
-        const dec_hevc_core::cu_record* unit;
-        const dec_hevc_core::mv_field* motion;
-    };
-    // The index of a sample's place in these arrays is the sum of one for its column and one for its row.
+    class search;
+    // The index of a sample's place in a CTB's arrays is the sum of one for its column and one for its row.
     struct place_index {
         uint16_t block, unit, motion;
     };
-
-    template <edge_direction Direction>
-    void find_across(const ctu_surroundings& around, int span, bool only_first_half, int steps,
-                     bool finishing, ctu_edges& edges) const;
 
     const filter_picture* picture_ = nullptr;
     int last_step_ = 0;                               // of a CTB
