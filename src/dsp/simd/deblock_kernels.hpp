@@ -19,8 +19,10 @@ SIMD_INLINE __m128i subtract(__m128i a, __m128i b) { return _mm_sub_epi16(a, b);
 SIMD_INLINE __m128i lower(__m128i a, __m128i b) { return _mm_min_epi16(a, b); }
 SIMD_INLINE __m128i higher(__m128i a, __m128i b) { return _mm_max_epi16(a, b); }
 SIMD_INLINE __m128i mean(__m128i a, __m128i b) { return _mm_avg_epu16(a, b); }
+SIMD_INLINE __m128i magnitude(__m128i v) { return _mm_max_epi16(v, subtract(_mm_setzero_si128(), v)); }
 SIMD_INLINE __m128i greater(__m128i a, __m128i b) { return _mm_cmpgt_epi16(a, b); }
 SIMD_INLINE __m128i both(__m128i a, __m128i b) { return _mm_and_si128(a, b); }
+SIMD_INLINE __m128i multiply(__m128i a, __m128i b) { return _mm_mullo_epi16(a, b); }
 SIMD_INLINE __m128i choose(__m128i mask, __m128i a, __m128i b) {
     return _mm_or_si128(_mm_and_si128(mask, a), _mm_andnot_si128(mask, b));
 }
@@ -42,13 +44,16 @@ SIMD_INLINE __m256i subtract(__m256i a, __m256i b) { return _mm256_sub_epi16(a, 
 SIMD_INLINE __m256i lower(__m256i a, __m256i b) { return _mm256_min_epi16(a, b); }
 SIMD_INLINE __m256i higher(__m256i a, __m256i b) { return _mm256_max_epi16(a, b); }
 SIMD_INLINE __m256i mean(__m256i a, __m256i b) { return _mm256_avg_epu16(a, b); }
+SIMD_INLINE __m256i magnitude(__m256i v) { return _mm256_abs_epi16(v); }
 SIMD_INLINE __m256i greater(__m256i a, __m256i b) { return _mm256_cmpgt_epi16(a, b); }
 SIMD_INLINE __m256i both(__m256i a, __m256i b) { return _mm256_and_si256(a, b); }
+SIMD_INLINE __m256i multiply(__m256i a, __m256i b) { return _mm256_mullo_epi16(a, b); }
 SIMD_INLINE __m256i choose(__m256i mask, __m256i a, __m256i b) { return _mm256_blendv_epi8(b, a, mask); }
 SIMD_INLINE unsigned mask_bits(__m256i mask) { return unsigned(_mm256_movemask_epi8(mask)); }
 SIMD_INLINE __m256i other_side(__m256i v) { return _mm256_shuffle_epi32(v, 0x4E); }
 template <int Line> SIMD_INLINE __m256i line(__m256i v) {
-    return _mm256_shufflehi_epi16(_mm256_shufflelo_epi16(v, 0x55 * Line), 0x55 * Line);
+    constexpr int64_t p = 0x0100010001000100 + 0x0202020202020202 * Line, q = p + 0x0808080808080808;
+    return _mm256_shuffle_epi8(v, _mm256_setr_epi64x(p, q, p, q));
 }
 SIMD_INLINE __m256i interleave_low32(__m256i a, __m256i b) { return _mm256_unpacklo_epi32(a, b); }
 SIMD_INLINE __m256i interleave_high32(__m256i a, __m256i b) { return _mm256_unpackhi_epi32(a, b); }
@@ -59,10 +64,19 @@ template <int HalfOfA, int HalfOfB> SIMD_INLINE __m256i join(__m256i a, __m256i 
 }
 #endif
 
-SIMD_INLINE auto magnitude(auto v) { return higher(v, subtract(subtract(v, v), v)); }
 // v, but no further than `distance` from `middle`
 SIMD_INLINE auto near(auto v, auto middle, auto distance) {
     return lower(higher(v, subtract(middle, distance)), add(middle, distance));
+}
+
+// Two places in memory for the halves of a register.
+SIMD_INLINE __m128i load_halves(const void* low, const void* high) {
+    return _mm_castps_si128(
+        _mm_loadh_pi(_mm_castsi128_ps(load_bytes<8>(low)), static_cast<const __m64*>(high)));
+}
+SIMD_INLINE void store_halves(void* low, void* high, __m128i v) {
+    store_bytes<8>(low, v);
+    _mm_storeh_pi(static_cast<__m64*>(high), _mm_castsi128_ps(v));
 }
 
 // ---- Samples and thresholds; N is 8 for one segment and 16 for two
@@ -96,7 +110,7 @@ template <int N> struct segment_samples<N, false> {
         if constexpr (N == 8) return SIMD_SET::load<8>(s);
 #ifdef __AVX2__
         else if constexpr (sizeof(Sample) == 1)
-            return _mm256_cvtepu8_epi16(_mm_unpacklo_epi64(load_bytes<8>(s), load_bytes<8>(s + 4 * stride)));
+            return _mm256_cvtepu8_epi16(load_halves(s, s + 4 * stride));
         else
             return _mm256_inserti128_si256(_mm256_castsi128_si256(load_bytes<16>(s)),
                                            load_bytes<16>(s + 4 * stride), 1);
@@ -112,10 +126,8 @@ template <int N> struct segment_samples<N, false> {
         else if constexpr (sizeof(Sample) == 1) {
             const __m256i bytes = _mm256_packus_epi16(a, b);
             const __m128i low = _mm256_castsi256_si128(bytes), high = _mm256_extracti128_si256(bytes, 1);
-            store_bytes<8>(s, low);
-            store_bytes<8>(s + stride, _mm_unpackhi_epi64(low, low));
-            store_bytes<8>(s + 4 * stride, high);
-            store_bytes<8>(s + 5 * stride, _mm_unpackhi_epi64(high, high));
+            store_halves(s, s + stride, low);
+            store_halves(s + 4 * stride, s + 5 * stride, high);
         } else {
             store_bytes<16>(s, _mm256_castsi256_si128(a));
             store_bytes<16>(s + stride, _mm256_castsi256_si128(b));
@@ -222,29 +234,32 @@ SIMD_INLINE void deblock_luma(Sample* q0, ptrdiff_t stride, const luma_segment* 
 
     const lanes<N> across = other_side(x[0]), step = magnitude(subtract(x[0], across));
     const lanes<N> slope = magnitude(subtract(x[3], x[0])), slopes = add(slope, other_side(slope));
+    const lanes<N> tc5 = multiply(t.tc, all<N>(5));
     const lanes<N> flat = both(
         both(greater(shift_right(t.beta, 2), add(bends, bends)), greater(shift_right(t.beta, 3), slopes)),
-        greater(shift_right(add(add(shift_left(t.tc, 2), t.tc), all<N>(1)), 1), step));
+        greater(tc5, add(step, step)));
     const lanes<N> strong = both(filtered, both(line<0>(flat), line<3>(flat)));
 
+    // Samples of 8 bits are clipped when they are stored.
+    const auto clipped = [depth](lanes<N> v) SIMD_INLINE_LAMBDA {
+        return sizeof(Sample) == 1 ? v : clip(v, all<N>((1 << depth) - 1));
+    };
     lanes<N> y[4] = {x[0], x[1], x[2], x[3]};
     if (mask_bits(strong) != mask_bits(filtered)) {
         // (9 * (q0 - p0) - 3 * (q1 - p1) + 8) >> 4 on the P side and its opposite on the Q side
         const lanes<N> gap = subtract(across, x[0]),
                        third = subtract(add(gap, shift_left(gap, 1)), subtract(other_side(x[1]), x[1]));
         const lanes<N> rounded = shift_right(add(add(third, shift_left(third, 1)), all<N>(8)), 4);
-        const lanes<N> zero = all<N>(0), max = all<N>((1 << depth) - 1);
-        const lanes<N> delta = join<0, 0>(rounded, subtract(zero, rounded));
-        const lanes<N> tc2 = add(t.tc, t.tc), tc10 = add(shift_left(tc2, 2), tc2);
-        const lanes<N> changed = both(filtered, greater(tc10, magnitude(delta)));
-        const lanes<N> near_delta = near(delta, zero, t.tc);
-        y[0] = choose(changed, clip(add(x[0], near(delta, zero, t.limit)), max), x[0]);
+        const lanes<N> zero = all<N>(0), delta = join<0, 0>(rounded, subtract(zero, rounded));
+        const lanes<N> changed = both(filtered, greater(add(tc5, tc5), magnitude(delta)));
+        const lanes<N> near_delta = near(delta, zero, t.limit);
+        y[0] = clipped(add(x[0], both(changed, near_delta)));
 
         const lanes<N> threshold = shift_right(add(t.beta, shift_right(t.beta, 1)), 3);
         const lanes<N> second = greater(threshold, add(line<0>(bend), line<3>(bend)));
         const lanes<N> middle = subtract(mean(x[2], x[0]), x[1]);
         const lanes<N> small = near(shift_right(add(middle, near_delta), 1), zero, shift_right(t.limit, 1));
-        y[1] = choose(both(changed, second), clip(add(x[1], small), max), x[1]);
+        y[1] = clipped(add(x[1], both(both(changed, second), small)));
     }
     if (mask_bits(strong) != 0) {
         const lanes<N> reach = add(t.limit, t.limit), inner = add(x[0], across),
