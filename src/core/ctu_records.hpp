@@ -50,6 +50,7 @@ struct sao_params {
     uint8_t band_position; // of type 1
     uint8_t edge_class;    // of type 2
     int16_t offset[5];     // SaoOffsetVal, [0] is 0
+    bool operator==(const sao_params&) const = default;
 };
 
 struct sao_ctb_params {

@@ -22,7 +22,10 @@ template <class Luma, class Chroma> template <class Sample> struct CtuFilter<Lum
         return reinterpret_cast<sao_delta<Sample>*>(picture.layout->delta_line(ctu, component, which));
     }
 
-    // The whole walk, where no border is near: what lies in one CTB is filtered in one go.
+    const sao_params& params_of(unsigned slot) const { return around.data[slot].sao->component[component]; }
+
+    // The whole walk, where no border is near: what lies in one CTB is filtered in one go, and so are CTBs
+    // side by side with the same parameters.
     void filter_ctbs(const sao_block_keys_of_ctu& keys) const {
         const walk_range& steps = keys.steps();
         const bool single_blocks = component != 0 && picture.ctb_log2 == 4;
@@ -40,8 +43,9 @@ template <class Luma, class Chroma> template <class Sample> struct CtuFilter<Lum
         }
         for (int row = steps.first_row, below; row <= steps.last_row; row = below) {
             below = row == 0 ? 1 : steps.last_row + 1;
+            const bool alike = params_of(slot_of(false, row != 0)) == params_of(slot_of(true, row != 0));
             for (int column = steps.first_column, right; column <= steps.last_column; column = right) {
-                right = column == 0 ? 1 : steps.last_column + 1;
+                right = column == 0 && !alike ? 1 : steps.last_column + 1;
                 const sao_blocks blocks{column, row, right - column, below - row};
                 filter(blocks, keys.ordinary(blocks), false);
             }
@@ -59,7 +63,7 @@ template <class Luma, class Chroma> template <class Sample> struct CtuFilter<Lum
         sao_block_context<Sample> b;
         b.area = {reinterpret_cast<Sample*>(plane.origin) + py * plane.stride + px, plane.stride,
                   deltas.data() + (y + delta_margin) * delta_stride + x + delta_margin, delta_stride};
-        b.params = exempt ? &off : &around.data[owner].sao->component[component];
+        b.params = exempt ? &off : &params_of(owner);
         b.x = x;
         b.y = y;
         b.width = std::min(8 * blocks.columns, plane.width - px);

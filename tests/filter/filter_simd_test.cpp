@@ -15,7 +15,7 @@ namespace {
 std::mt19937 random_bits(5);
 int pick(int from, int to) { return from + static_cast<int>(random_bits() % unsigned(to - from + 1)); }
 
-constexpr ptrdiff_t stride = 48;
+constexpr ptrdiff_t stride = 64;
 
 // Samples around some level: nearly flat, busy, or only the ends of the range.
 template <class Sample> std::vector<Sample> random_samples(int depth) {
@@ -66,7 +66,7 @@ void check_deblocking(const deblock_luma_table& set) {
 }
 
 template <class Sample>
-void compare_sao(sao_kernel<Sample> portable, sao_kernel<Sample> faster, int type, int depth) {
+void compare_sao(sao_kernel<Sample> portable, sao_kernel<Sample> faster, int type, int depth, bool fused) {
     for (int n = 0; n < 2000; ++n) {
         auto want = random_samples<Sample>(depth);
         auto got = want;
@@ -86,6 +86,10 @@ void compare_sao(sao_kernel<Sample> portable, sao_kernel<Sample> faster, int typ
         const ptrdiff_t first = 2 * stride + 2;
         portable({want.data() + first, stride, want_deltas.data() + first, stride}, params, width, height);
         faster({got.data() + first, stride, got_deltas.data() + first, stride}, params, width, height);
+        for (int row = 0; fused && row < height; ++row) { // these may write behind the last column
+            const ptrdiff_t end = first + row * stride + width;
+            std::copy_n(&want_deltas[end], 15, &got_deltas[end]);
+        }
         ASSERT_EQ(got_deltas, want_deltas) << width << " x " << height;
         ASSERT_EQ(got, want) << width << " x " << height;
     }
@@ -100,7 +104,7 @@ void check_slots(const sao_kernel_table<Sample>& portable, const sao_kernel_tabl
                 SCOPED_TRACE(testing::Message() << (type ? "edge" : "band") << " offset, " << 8 + row
                                                 << " bits, " << (kind == sao_fused ? "fused" : "plain"));
                 compare_sao(portable[type][row][kind], set[type][row][kind], static_cast<int>(type),
-                            static_cast<int>(8 + row));
+                            static_cast<int>(8 + row), kind == sao_fused);
             }
 }
 

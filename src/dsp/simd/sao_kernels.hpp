@@ -137,6 +137,13 @@ SIMD_INLINE __m128i load_offsets(const sao_params& params) {
     return _mm_insert_epi16(load_bytes<8>(params.offset), params.offset[4], 4);
 }
 
+// Ones in the first cells of a row, zeros in the others.
+template <int Bytes, class Sample> SIMD_INLINE auto first_cells(int count) {
+    static constexpr struct { int64_t ones[4] = {-1, -1, -1, -1}, zeros[4] = {}; } cells;
+    const int bytes = count * int(sizeof(Sample));
+    return load_row<Bytes>(reinterpret_cast<const char*>(cells.zeros) - (bytes < Bytes ? bytes : Bytes));
+}
+
 // Strips of columns, each from top to bottom. find_deltas(bytes in a row, first sample) sees every sample as
 // it was: a strip changes nothing right of its last column but one. The deltas of the row above stay in a
 // register: to load them again, one cell further left, would wait for the store.
@@ -145,22 +152,32 @@ SIMD_INLINE void write_deltas(const sao_area<Sample>& area, int width, int heigh
                               FindDeltas&& find_deltas) {
     using lanes = sao_lanes<Sample>;
     const auto max = repeat(lanes::all((1 << depth) - 1));
-    for_strips<widest_bytes / sizeof(Sample)>(width, [&](auto columns, int x) SIMD_INLINE_LAMBDA {
+    const auto strip = [&](auto columns, int x) SIMD_INLINE_LAMBDA {
         constexpr int bytes = columns * int(sizeof(Sample));
+        const auto inside = first_cells<bytes, Sample>(width - x);
         Sample* s = area.samples + x;
         auto* d = area.deltas + x;
-        auto up_left_deltas = load_row<bytes>(d - area.delta_stride - 1);
+        auto up_left_deltas = both(load_row<bytes>(d - area.delta_stride - 1), inside);
         for (int y = 0; y < height; y++, s += area.stride, d += area.delta_stride) {
             const auto deltas = find_deltas(constant<bytes>{}, s);
             if constexpr (Fused) {
                 Sample* up_left = s - area.stride - 1;
                 store_row<bytes>(up_left, lanes::add_clipped(load_row<bytes>(up_left), up_left_deltas,
                                                              constant_for<bytes>(max)));
-                up_left_deltas = put_in_front(d[-1], deltas);
+                up_left_deltas = both(put_in_front(d[-1], deltas), inside);
             }
             store_row<bytes>(d, deltas);
         }
-    });
+    };
+    // Where deltas are added, one wide strip beats several narrow ones, even if some of its columns lie
+    // behind the last one: zeros are added there.
+    constexpr int widest_strip = widest_bytes / sizeof(Sample),
+                  least = Fused ? widest_strip / 2 + 1 : widest_strip;
+    int x = 0;
+    for (; width - x >= least; x += widest_strip) strip(constant<widest_strip>{}, x);
+    if (x < width)
+        for_strips<widest_strip>(width - x, [&](auto columns, int more)
+                                                SIMD_INLINE_LAMBDA { strip(columns, x + more); });
 }
 
 template <class Sample, bool Fused>

@@ -196,8 +196,12 @@ private:
     }
     [[gnu::noinline]] static void add_cells(const context& b, int column, int row, const cell* deltas,
                                             ptrdiff_t delta_stride, int width, int height) {
-        const int max = (1 << b.depth) - 1;
-        const auto add_to = [max](Sample& s, cell d) { s = static_cast<Sample>(std::clamp(s + d, 0, max)); };
+        // In 16 bits, which the compiler's vectors hold twice as many of.
+        const int16_t max = static_cast<int16_t>((1 << b.depth) - 1);
+        const auto add_to = [max](Sample& s, cell d) {
+            const auto sum = static_cast<int16_t>(s + d);
+            s = static_cast<Sample>(std::clamp(sum, int16_t{0}, max));
+        };
         Sample* s = b.area.samples + row * b.area.stride + column;
         for (; height > 0; --height, s += b.area.stride, deltas += delta_stride) {
             add_to(*s, *deltas); // all there is in columns, which are most calls
