@@ -34,7 +34,10 @@ struct fixed_point_form {
     chroma_factor factor(float real) const {
         const int64_t limit = int64_t{1} << (width - 1);
         const int shift = fixed_point_shift(real, -limit, limit - 1);
-        return {real, static_cast<int32_t>(real * static_cast<float>(int64_t{1} << shift)), shift};
+        const auto fixed = static_cast<int32_t>(real * static_cast<float>(int64_t{1} << shift));
+        const auto low = static_cast<int16_t>(fixed);
+        if (width == 16) return {real, low, 0, shift};
+        return {real, static_cast<int16_t>((fixed - low) >> 16), low, shift};
     }
 
     // Brings the products of one sum to the same scale.

@@ -7,8 +7,8 @@
 // `shift` bits.
 struct chroma_factor {
     float real;
-    int32_t multiplier;
-    int shift; // of the difference before the product
+    int16_t high, low; // the same as high * 65536 + low; 8-bit samples do with high alone
+    int shift;         // of the difference before the product
 };
 struct colour_sum {
     int32_t rounding;

@@ -13,7 +13,7 @@ using conversion_row = void (*)(uint8_t* out, row_inputs in, int count, const co
 struct conversion_cell {
     // The source: planes of one size, or as the packing subsamples them.
     colour_model from;
-    uint8_t sample_size;
+    uint8_t bits; // of its samples: up to 8, or more and up to 14 or 16
     colour_model to;
     packing_t packing;
     // By plane of the destination. Null: the plane passes as it is.
@@ -21,4 +21,4 @@ struct conversion_cell {
 };
 
 // Null when there is no direct way.
-const conversion_cell* find_conversion(colour_model from, int sample_size, const format_layout& to);
+const conversion_cell* find_conversion(colour_model from, int depth, const format_layout& to);

@@ -210,7 +210,7 @@ private:
     bool is_planar() const { return format_.packing == packing_t::planar; }
 
     const conversion_cell* direct_conversion() const {
-        return find_conversion(model_, components_[0].sample_size(), format_);
+        return find_conversion(model_, components_[0].depth, format_);
     }
 
     int add_cell(conversion_row row, int row_bytes, int count, int rows) {
@@ -220,7 +220,7 @@ private:
 
     bool change_model() {
         const format_layout planar{.model = format_.model};
-        const conversion_cell* cell = find_conversion(model_, components_[0].sample_size(), planar);
+        const conversion_cell* cell = find_conversion(model_, components_[0].depth, planar);
         if (!cell) return false;
         const component_plane& luma = components_[0];
         std::array<component_plane, 3> changed = components_;

@@ -57,39 +57,39 @@ template <class Lane, class Sample> struct samples_of_planes {
     }
 };
 
-template <class Lane, class Sample> struct rgb_of_yuv : samples_of_planes<Lane, Sample> {
-    using number = typename Lane::number;
+template <class Lane, int Bits>
+struct rgb_of_yuv : samples_of_planes<Lane, typename sample_numbers<Bits>::stored> {
+    using planes = samples_of_planes<Lane, typename sample_numbers<Bits>::stored>;
+    using sum_t = typename sample_numbers<Bits>::sum;
+    using result_t = typename sample_numbers<Bits>::result;
     const colour_matrix matrix; // a copy, which no store to a row can change
 
-    rgb_of_yuv(row_inputs in, const colour_matrix& m) : samples_of_planes<Lane, Sample>(in, m), matrix(m) {}
+    rgb_of_yuv(row_inputs in, const colour_matrix& m) : planes(in, m), matrix(m) {}
 
-    template <int Component, int Step = 1> number get(int column) const {
-        const number y = luma<Step>(column);
-        number value;
+    template <int Component, int Step = 1> result_t get(int column) const {
+        const auto y = planes::template get<0, Step>(column);
+        const sum_t cb = difference<1, Step>(column), cr = difference<2, Step>(column);
         if constexpr (Component == 0)
-            value = y + sum(matrix.r, product(difference<2, Step>(column), matrix.cr_to_r));
+            return add(y, product(cr, matrix.cr_to_r), matrix.r);
         else if constexpr (Component == 1)
-            value = y + sum(matrix.g, product(difference<1, Step>(column), matrix.cb_to_g) +
-                                          product(difference<2, Step>(column), matrix.cr_to_g));
+            return add(y, product(cb, matrix.cb_to_g) + product(cr, matrix.cr_to_g), matrix.g);
         else
-            value = y + sum(matrix.b, product(difference<1, Step>(column), matrix.cb_to_b));
-        return Lane::clip(value, matrix.black, matrix.white);
+            return add(y, product(cb, matrix.cb_to_b), matrix.b);
     }
 
 protected:
-    template <int Step> number luma(int column) const {
-        return samples_of_planes<Lane, Sample>::template get<0, Step>(column);
-    }
-    template <int Component, int Step> number difference(int column) const {
-        return samples_of_planes<Lane, Sample>::template get<Component, Step>(column) - matrix.chroma_zero;
+    template <int Component, int Step> sum_t difference(int column) const {
+        return planes::template get<Component, Step>(column) - matrix.chroma_zero;
     }
 
 private:
-    static number product(number difference, const chroma_factor& factor) {
-        return Lane::template high_product<Sample>(difference, factor.multiplier, factor.shift);
+    static sum_t product(sum_t difference, const chroma_factor& factor) {
+        return Lane::high_product(difference, factor.high, factor.low, factor.shift);
     }
-    static number sum(const colour_sum& form, number products) {
-        return (products + form.rounding) >> form.shift;
+    result_t add(int y, sum_t products, const colour_sum& form) const {
+        const sum_t rounded = products + form.rounding;
+        const result_t value = y + Lane::shift_right(rounded, form.shift);
+        return Lane::template clip<result_t>(value, matrix.black, matrix.white);
     }
 };
 
@@ -114,12 +114,12 @@ template <class Lane> struct unit_yuv : samples_of_planes<Lane, uint8_t> {
     }
 };
 
-template <class Lane> struct unit_rgb_of_yuv : rgb_of_yuv<Lane, uint8_t> {
-    using rgb_of_yuv<Lane, uint8_t>::rgb_of_yuv;
+template <class Lane> struct unit_rgb_of_yuv : rgb_of_yuv<Lane, 8> {
+    using rgb_of_yuv<Lane, 8>::rgb_of_yuv;
 
     template <int Component, int Step = 1> typename Lane::real get(int column) const {
         const colour_matrix& m = this->matrix;
-        const typename Lane::real y = this->template luma<Step>(column);
+        const typename Lane::real y = rgb_of_yuv<Lane, 8>::planes::template get<0, Step>(column);
         const typename Lane::real cb = this->template difference<1, Step>(column);
         const typename Lane::real cr = this->template difference<2, Step>(column);
         const typename Lane::real value = Component == 0   ? y + cr * m.cr_to_r.real
@@ -241,5 +241,23 @@ void packed_row(uint8_t* out, row_inputs in, int count, const colour_matrix& mat
                                     reinterpret_cast<const uint8_t*>(padded[1]),
                                     reinterpret_cast<const uint8_t*>(padded[2])};
         Group::put(out, Source(last, matrix), 0);
+    }
+}
+
+// As compilers make no vector instructions for pixels of three bytes, this makes planes of some columns
+// first.
+template <class Source, class Group>
+void packed_row_by_planes(uint8_t* out, row_inputs in, int count, const colour_matrix& matrix) {
+    constexpr int columns = 512;
+    uint8_t made[3][columns];
+    const uint8_t* const planes[]{made[0], made[1], made[2]};
+    for (int first = 0; first < count; first += columns) {
+        const int width = std::min(columns, count - first);
+        const uint8_t* const from[]{in[0] + first, in[1] + first, in[2] + first};
+        component_row<Source, uint8_t, 0>(made[0], from, width, matrix);
+        component_row<Source, uint8_t, 1>(made[1], from, width, matrix);
+        component_row<Source, uint8_t, 2>(made[2], from, width, matrix);
+        packed_row<samples_of_planes<typename Source::lane, uint8_t>, Group>(out + first * Group::size,
+                                                                             planes, width, matrix);
     }
 }

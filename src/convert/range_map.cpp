@@ -41,10 +41,11 @@ template <class Lane, class In, class Out>
 void map_row(uint8_t* out, const uint8_t* in, int count, const range_map& given) {
     const range_map map = given; // a copy, which no store to the row can change
     const In* samples = reinterpret_cast<const In*>(in);
+    const auto in_black = static_cast<In>(map.in_black);
     for (int i = 0; i < count; i += Lane::width) {
-        const auto above_black = std::max(Lane::load(samples + i) - map.in_black, 0);
-        const auto scaled = Lane::scale(above_black, map.scale, map.rounding, map.shift);
-        Lane::template store<Out>(out + i * sizeof(Out), std::min(scaled + map.out_black, map.out_white));
+        const In sample = std::max(Lane::load(samples + i), in_black);
+        const auto scaled = static_cast<uint16_t>((uint32_t{sample} * map.scale + map.offset) >> map.shift);
+        Lane::template store<Out>(out + i * sizeof(Out), std::min(scaled, map.out_range) + map.out_black);
     }
 }
 
@@ -57,7 +58,12 @@ range_map range_map::make(const range& in, const range& out) {
     int shift = std::max(fixed_point_shift(factor, 0, limit), 0);
     if (limit > 255) shift = std::min(shift, 16);
     const auto scale = static_cast<uint32_t>(factor * static_cast<float>(1 << shift) + 0.5);
-    return {in.levels.black, out.levels.black, out.levels.white, scale, rounding_of(scale, shift), shift};
+    return {.in_black = static_cast<uint16_t>(in.levels.black),
+            .scale = static_cast<uint16_t>(scale),
+            .offset = rounding_of(scale, shift) - in.levels.black * scale, // may pass below 0 and back
+            .shift = shift,
+            .out_black = static_cast<uint16_t>(out.levels.black),
+            .out_range = static_cast<uint16_t>(out.levels.white - out.levels.black)};
 }
 
 range_map::row_function range_map::row(int in_depth, int out_depth) {

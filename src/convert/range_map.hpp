@@ -6,10 +6,11 @@
 #include <cstdint>
 
 struct range_map {
-    int in_black;
-    int out_black, out_white;
-    uint32_t scale, rounding;
+    // (max(sample, in_black) * scale + offset) >> shift counts from the black of the result.
+    uint16_t in_black, scale;
+    uint32_t offset;
     int shift;
+    uint16_t out_black, out_range;
 
     struct range {
         sample_levels levels;

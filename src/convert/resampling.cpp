@@ -48,51 +48,58 @@ coefficients to_fixed_point(const real_taps& taps, int shift) {
     return fixed;
 }
 
-template <class Lane, class Sample> struct weighted_sum {
+template <class Lane, int Bits> struct weighted_sum {
     using number = typename Lane::number;
-    // 16 bits hold every sum of 8-bit samples, as their taps have 7 bits; compilers then multiply twice as
-    // many.
-    using sum_t = std::conditional_t<sizeof(Sample) == 1, int16_t, int32_t>;
-    const int shift, black, white;
+    using sum_t = typename sample_numbers<Bits>::sum; // 16 bits do for 8-bit samples, as their taps have 7
+    using result_t = typename sample_numbers<Bits>::result;
+    // Vector instructions multiply signed numbers of 16 bits. Samples that don't fit count from the middle of
+    // their range, and so does their sum, since taps add up to one.
+    static constexpr int middle = Bits == 16 ? 1 << 15 : 0;
+    const int shift;
+    const result_t black, white;
 
     explicit weighted_sum(const resampling_filter& filter)
-        : shift(filter.shift), black(filter.levels.black), white(filter.levels.white) {}
+        : shift(filter.shift), black(filter.levels.black - middle), white(filter.levels.white - middle) {}
 
     number operator()(number a, number b, number c, number d, const coefficients& taps) const {
-        const sum_t ab = static_cast<sum_t>(a * taps[0] + b * taps[1]);
-        const sum_t cd = static_cast<sum_t>(c * taps[2] + d * taps[3]);
-        const sum_t sum = static_cast<sum_t>(ab + cd + (1 << (shift - 1)));
-        return Lane::template clip<number>(sum >> shift, black, white);
+        const auto product = [](int16_t sample, int16_t tap) -> sum_t { return sample * tap; };
+        const sum_t ab = product(a - middle, taps[0]) + product(b - middle, taps[1]);
+        const sum_t cd = product(c - middle, taps[2]) + product(d - middle, taps[3]);
+        const sum_t rounded = ab + cd + (1 << (shift - 1));
+        const result_t result = Lane::shift_right(rounded, shift);
+        return Lane::clip(result, black, white) + middle;
     }
 };
 
-template <class Lane, class Sample>
+template <class Lane, int Bits>
 void filter_rows(uint8_t* out, const std::array<const uint8_t*, tap_count>& in, int count,
                  const coefficients& given_taps, const resampling_filter& filter) {
-    const weighted_sum<Lane, Sample> sum(filter);
+    using sample_t = typename sample_numbers<Bits>::stored;
+    const weighted_sum<Lane, Bits> sum(filter);
     const coefficients taps = given_taps;
-    const auto row = [&](int tap) { return reinterpret_cast<const Sample*>(in[tap]); };
-    const Sample *const a = row(0), *const b = row(1), *const c = row(2), *const d = row(3);
+    const auto row = [&](int tap) { return reinterpret_cast<const sample_t*>(in[tap]); };
+    const sample_t *const a = row(0), *const b = row(1), *const c = row(2), *const d = row(3);
     for (int x = 0; x < count; x += Lane::width)
-        Lane::template store<Sample>(
-            out + x * sizeof(Sample),
+        Lane::template store<sample_t>(
+            out + x * sizeof(sample_t),
             sum(Lane::load(a + x), Lane::load(b + x), Lane::load(c + x), Lane::load(d + x), taps));
 }
 
 // Whole periods of a ratio that is known beforehand.
-template <class Lane, class Sample, int In, int Out>
+template <class Lane, int Bits, int In, int Out>
 void filter_periods(uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
-    const weighted_sum<Lane, Sample> sum(filter);
+    using sample_t = typename sample_numbers<Bits>::stored;
+    const weighted_sum<Lane, Bits> sum(filter);
     std::array<coefficients, Out> taps;
     for (int phase = 0; phase < Out; ++phase) taps[phase] = filter.phases[phase].taps;
-    const Sample* samples = reinterpret_cast<const Sample*>(in);
+    const sample_t* samples = reinterpret_cast<const sample_t*>(in);
     [&]<int... Phase>(std::integer_sequence<int, Phase...>) {
         for (int period = 0; period < count / Out; period += Lane::width) {
-            const Sample* const at = samples + period * In;
+            const sample_t* const at = samples + period * In;
             const auto load = [at]<int First>(std::integral_constant<int, First>, int tap) {
                 return Lane::template load<In>(at + First + tap);
             };
-            Lane::template store<Sample>(out + period * Out * sizeof(Sample), [&](auto first) {
+            Lane::template store<sample_t>(out + period * Out * sizeof(sample_t), [&](auto first) {
                 return sum(load(first, 0), load(first, 1), load(first, 2), load(first, 3), taps[Phase]);
             }(std::integral_constant<int, resampling_filter::first_tap(In, Out, Phase)>())...);
         }
@@ -100,15 +107,16 @@ void filter_periods(uint8_t* out, const uint8_t* in, int count, const resampling
     (std::make_integer_sequence<int, Out>());
 }
 
-template <class Sample>
+template <int Bits>
 void filter_columns(uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
-    const weighted_sum<one_sample, Sample> sum(filter);
-    const Sample* period = reinterpret_cast<const Sample*>(in);
+    using sample_t = typename sample_numbers<Bits>::stored;
+    const weighted_sum<one_sample, Bits> sum(filter);
+    const sample_t* period = reinterpret_cast<const sample_t*>(in);
     int phase = 0;
     for (int x = 0; x < count; ++x) {
         const auto& [first, taps] = filter.phases[phase];
-        const Sample* s = period + first;
-        one_sample::store<Sample>(out + x * sizeof(Sample), sum(s[0], s[1], s[2], s[3], taps));
+        const sample_t* s = period + first;
+        one_sample::store<sample_t>(out + x * sizeof(sample_t), sum(s[0], s[1], s[2], s[3], taps));
         if (++phase == filter.out) {
             phase = 0;
             period += filter.in;
@@ -116,10 +124,10 @@ void filter_columns(uint8_t* out, const uint8_t* in, int count, const resampling
     }
 }
 
-template <class Sample> resampling_filter::horizontal_row columns_of(int in, int out) {
-    if (in == 1 && out == 2) return filter_periods<one_sample, Sample, 1, 2>;
-    if (in == 2 && out == 1) return filter_periods<one_sample, Sample, 2, 1>;
-    return filter_columns<Sample>;
+template <int Bits> resampling_filter::horizontal_row columns_of(int in, int out) {
+    if (in == 1 && out == 2) return filter_periods<one_sample, Bits, 1, 2>;
+    if (in == 2 && out == 1) return filter_periods<one_sample, Bits, 2, 1>;
+    return filter_columns<Bits>;
 }
 
 } // namespace
@@ -140,9 +148,13 @@ resampling_filter::resampling_filter(const allocator_pair& memory, int in_size, 
 }
 
 resampling_filter::horizontal_row resampling_filter::row_of_columns(int depth) const {
-    return depth > 8 ? columns_of<uint16_t>(in, out) : columns_of<uint8_t>(in, out);
+    return depth > 14  ? columns_of<16>(in, out)
+           : depth > 8 ? columns_of<14>(in, out)
+                       : columns_of<8>(in, out);
 }
 
 resampling_filter::vertical_row resampling_filter::row_of_rows(int depth) const {
-    return depth > 8 ? filter_rows<one_sample, uint16_t> : filter_rows<one_sample, uint8_t>;
+    return depth > 14  ? filter_rows<one_sample, 16>
+           : depth > 8 ? filter_rows<one_sample, 14>
+                       : filter_rows<one_sample, 8>;
 }

@@ -9,15 +9,23 @@
 // One row of each component. Those that a row template does not use may be null.
 using row_inputs = const uint8_t* const*;
 
-// `width` neighbouring samples, computed as numbers of 32 bits. A lane type for a wider instruction set
-// offers the same and finishes its rows with this one.
+// Samples of at most so many bits (8, 14 or 16) and the numbers that they are computed with. The narrower
+// these are, the more of them compilers put into a vector register.
+template <int Bits> struct sample_numbers {
+    using stored = std::conditional_t<(Bits > 8), uint16_t, uint8_t>;
+    using sum = std::conditional_t<(Bits > 8), int32_t, int16_t>;     // of samples times factors
+    using result = std::conditional_t<(Bits > 14), int32_t, int16_t>; // may overshoot, until it is clipped
+};
+
+// Works on `width` neighbouring samples. A lane type for a wider instruction set offers the same and finishes
+// its rows with this one.
 struct one_sample {
     static constexpr int width = 1;
     using number = int32_t;
     using real = float;
 
     // Every Step-th sample from p on.
-    template <int Step = 1, class Sample> static number load(const Sample* p) { return *p; }
+    template <int Step = 1, class Sample> static Sample load(const Sample* p) { return *p; }
 
     // Writes the numbers in turn: the first ones of all, the second ones of all and so on. Hosts may hand
     // out any address. One word for all of them is what lets compilers turn a row into vector instructions.
@@ -42,20 +50,23 @@ struct one_sample {
         return std::min(std::max(value, black), white);
     }
 
-    // For samples of up to 16 bits.
-    static number scale(number value, uint32_t factor, uint32_t rounding, int shift) {
-        return static_cast<number>((static_cast<uint32_t>(value) * factor + rounding) >> shift);
+    // By 2 or more. Compilers shift vectors of 16-bit numbers by way of 32 bits, unless the shift is known to
+    // them; half a product is faster.
+    static int32_t shift_right(int32_t sum, int shift) { return sum >> shift; }
+    static int16_t shift_right(int16_t sum, int shift) {
+        return upper_half(sum, static_cast<int16_t>(1 << (16 - shift)));
     }
 
-    // (value << shift) * factor, of which the upper half is kept: the factors are twice as wide as the
-    // samples, and their product is twice as wide again. The shift is below 16.
-    template <class Sample> static number high_product(number value, number factor, int shift) {
-        if constexpr (sizeof(Sample) == 1) {
-            return (static_cast<int16_t>(value << shift) * static_cast<int16_t>(factor)) >> 16;
-        } else {
-            // The same in 32 bits, which vector instructions have.
-            const number low = (value * (factor & 0xFFFF)) >> 16;
-            return (value * (factor >> 16) + low) >> (16 - shift);
-        }
+    // The upper half of (value << shift) * factor, for values of 16 bits and shifts below 16. A factor of 32
+    // bits is high * 65536 + low, since vector instructions multiply numbers of 16 bits.
+    static int16_t high_product(int16_t value, int16_t high, int16_t /*low*/, int shift) {
+        return upper_half(static_cast<int16_t>(value * static_cast<int16_t>(1 << shift)), high);
     }
+    static int32_t high_product(int32_t value, int16_t high, int16_t low, int shift) {
+        const auto narrow = static_cast<int16_t>(value);
+        return (narrow * high + upper_half(narrow, low)) >> (16 - shift);
+    }
+
+private:
+    static int16_t upper_half(int16_t a, int16_t b) { return static_cast<int16_t>((a * b) >> 16); }
 };

@@ -189,6 +189,20 @@ TEST(PixelConverter, InterpolatesChromaUpwards) {
     for (int y = 0; y < 8; ++y) EXPECT_EQ(host.component(2, 1, y), expected[y]) << y;
 }
 
+// Whatever numbers a depth is computed in, results beyond the range end at it.
+TEST(PixelConverter, ClipsOvershootsOfEveryDepth) {
+    const double expected[]{0, 0, 0, 51, 204, 255, 255, 255};
+    for (const char* fourcc : {"I444", "X409", "X414", "X416"}) {
+        const host_format& format = format_of(fourcc);
+        const int depth = std::min(format.components[0].bits, 14), white = (1 << depth) - 1;
+        const decoded_picture step(full_range(8, 2, 1, uint8_t(depth)),
+                                   [&](int, int x, int) { return x < 2 ? 0 : white; });
+        host_picture host(format, 8, 2);
+        ASSERT_EQ(pixel_converter_c({}).run(host.record, step), conversion_result::done);
+        for (int x = 0; x < 8; ++x) EXPECT_NEAR(host.component(1, x), expected[x], 1.5) << fourcc << " " << x;
+    }
+}
+
 // The cubic passes straight lines on, so that enlarging shows where samples are taken to lie.
 TEST(PixelConverter, EnlargesAroundTheCentreOfSamples) {
     constexpr int width = 40, height = 24;
@@ -216,11 +230,10 @@ TEST(PixelConverter, EnlargesAroundTheCentreOfSamples) {
         }
 }
 
-// From every kind of decoded picture into every format: one colour, by the plain formula.
-TEST(PixelConverter, AgreesWithTheFormulaForEveryFormat) {
-    constexpr int width = 48, height = 8;         // whole groups of every format
-    const double colour[3]{101.5, 85.25, 170.75}; // Y, Cb, Cr in steps of 8 bits
-    constexpr double kr = 0.2627, kb = 0.0593;    // matrix_coeffs 9
+// From every kind of decoded picture into every format: flat colours, by the plain formula.
+void check_colour(const std::array<double, 3>& colour) {
+    constexpr int width = 48, height = 8;      // whole groups of every format
+    constexpr double kr = 0.2627, kb = 0.0593; // matrix_coeffs 9
     const double r = colour[0] + 2 * (1 - kr) * (colour[2] - 128),
                  b = colour[0] + 2 * (1 - kb) * (colour[1] - 128),
                  g = (colour[0] - kr * r - kb * b) / (1 - kr - kb);
@@ -242,7 +255,11 @@ TEST(PixelConverter, AgreesWithTheFormulaForEveryFormat) {
                     ASSERT_TRUE(host.gaps_are_untouched());
 
                     for (size_t c = 0; c < format.components.size(); ++c) {
-                        const double expected = format.rgb ? (c == 0 ? r : c == 1 ? g : b) : colour[c];
+                        const double expected = format.rgb ? std::clamp(c == 0   ? r
+                                                                        : c == 1 ? g
+                                                                                 : b,
+                                                                        0.0, 255.0)
+                                                           : colour[c];
                         // Few bits are the upper ones.
                         const double lost = std::exp2(8 - format.components[c].bits) - 1;
                         ASSERT_NEAR(host.component(c) + lost / 2, expected, 3 + std::max(lost, 0.0) / 2) << c;
@@ -257,6 +274,13 @@ TEST(PixelConverter, AgreesWithTheFormulaForEveryFormat) {
                         }
                     }
                 }
+}
+
+TEST(PixelConverter, AgreesWithTheFormulaForEveryFormat) {
+    // Y, Cb, Cr in steps of 8 bits; the last two are far outside of RGB.
+    check_colour({101.5, 85.25, 170.75});
+    check_colour({255, 0, 255});
+    check_colour({0, 255, 0});
 }
 
 // One converter that gets different pictures, buffers, formats and sizes in turn, on eight threads, against a
