@@ -17,7 +17,7 @@ bool divides(subsampling_t factors, uint32_t width, uint32_t height) {
 }
 
 bool is_size(uint32_t width, uint32_t height) {
-    constexpr uint32_t limit = std::numeric_limits<int>::max();
+    constexpr uint32_t limit = std::numeric_limits<int>::max() / 2; // an int counts bytes of 16-bit samples
     return width > 0 && height > 0 && width <= limit && height <= limit;
 }
 

@@ -410,6 +410,7 @@ TEST(PixelConverter, RefusesWhatItCannotFill) {
         {"short stride of a begun group", "v210", [](frame_record& r) { r.strides[0] = 47; }},
         {"no width", "BGRA", [](frame_record& r) { r.width = 0; }},
         {"no height", "BGRA", [](frame_record& r) { r.height = 0; }},
+        {"too wide", "GRAY", [](frame_record& r) { r.width = r.strides[0] = 0x7FFFFFFE; }},
         {"half a pair", "UYVY", [](frame_record& r) { r.width = 15; }},
         {"half a chroma row", "I420", [](frame_record& r) { r.height = 15; }},
         {"X'Y'Z'", "BGR3", [](frame_record& r) { r.fourcc = code_of("XYZ\x08"); },
