@@ -197,6 +197,8 @@ private:
         });
     }
 
+    // Enlarging does with taps for 8 bits. Only widths of twice or four times the samples get the taps that
+    // chroma has on its way to another subsampling.
     void enlarge(int width, int height) {
         for_each([&](int c) {
             const component_plane& component = components_[c];

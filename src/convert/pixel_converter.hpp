@@ -20,8 +20,7 @@ struct converter_source {
 enum class conversion_result : uint32_t {
     done = 0,
     out_of_memory = 1,
-    refused =
-        2, // an unknown FourCC, a missing plane, rows longer than their stride, a size that does not fit
+    refused = 2, // an unknown FourCC, a missing plane, a short stride, a size that the format cannot have
     no_conversion = 3,
 };
 

@@ -5,6 +5,7 @@
 
 #include <cmath>
 #include <numeric>
+#include <span>
 #include <utility>
 
 namespace {
@@ -112,16 +113,13 @@ void filter_columns(uint8_t* out, const uint8_t* in, int count, const resampling
     using sample_t = typename sample_numbers<Bits>::stored;
     const weighted_sum<one_sample, Bits> sum(filter);
     const sample_t* period = reinterpret_cast<const sample_t*>(in);
-    int phase = 0;
-    for (int x = 0; x < count; ++x) {
-        const auto& [first, taps] = filter.phases[phase];
-        const sample_t* s = period + first;
-        one_sample::store<sample_t>(out + x * sizeof(sample_t), sum(s[0], s[1], s[2], s[3], taps));
-        if (++phase == filter.out) {
-            phase = 0;
-            period += filter.in;
+    const std::span phases = filter.phases;
+    const int step = filter.in;
+    for (int x = 0; x < count; period += step)
+        for (auto phase = phases.begin(); phase != phases.end() && x < count; ++phase, ++x) {
+            const sample_t* s = period + phase->first_tap;
+            one_sample::store<sample_t>(out + x * sizeof(sample_t), sum(s[0], s[1], s[2], s[3], phase->taps));
         }
-    }
 }
 
 template <int Bits> resampling_filter::horizontal_row columns_of(int in, int out) {
