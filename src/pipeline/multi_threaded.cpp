@@ -16,9 +16,9 @@ uint32_t wanted_threads(const decoder_c& decoder) {
     return threads ? threads : cpu_count();
 }
 
-struct mtp::picture_in_flight {
+struct mtp::picture_in_flight final : CExtAllacator {
     picture_in_flight(const allocator_pair& memory, picture_division division)
-        : regions(memory, division, true) {}
+        : CExtAllacator(memory), regions(memory, division, true) {}
 
     bool has_ended() const { return ended_parts == parts; }
 
@@ -30,10 +30,10 @@ struct mtp::picture_in_flight {
 };
 
 // Decodes one part after another.
-class mtp::DecodingTask final : public SwitchingTask {
+class mtp::DecodingTask final : public CExtAllacator, public SwitchingTask {
 public:
-    DecodingTask(mtp& pipeline, const param_set_refs& refs)
-        : SwitchingTask(pipeline.pool_), pipeline_(pipeline), decoder_(refs) {}
+    DecodingTask(const allocator_pair& memory, mtp& pipeline, const param_set_refs& refs)
+        : CExtAllacator(memory), SwitchingTask(pipeline.pool_), pipeline_(pipeline), decoder_(refs) {}
 
     part part_;
 
@@ -57,16 +57,19 @@ mtp::mtp(const allocator_pair& memory, type asked_for, const param_set_refs& ref
       spare_(memory),
       tasks_(memory),
       idle_tasks_(memory) {
-    in_flight_.reserve(dpb_c::max_pictures);
-    spare_.reserve(dpb_c::max_pictures);
-    // Pictures in flight keep most tasks waiting for each other, each in its place. In a single picture more
+    // Pictures in flight keep many tasks waiting for each other, each in its place. In a single picture more
     // tasks than workers would only wait.
     const uint32_t workers = pool_.worker_count();
-    const uint32_t count = one_picture() ? workers : workers + std::min(5 * workers, 256u);
-    tasks_.reserve(count);
-    idle_tasks_.reserve(count);
-    for (uint32_t i = 0; i < count; i++) {
-        tasks_.push_back(std::make_unique<DecodingTask>(*this, refs));
+    const uint32_t pictures = one_picture() ? 1 : std::min(2 * workers + 8, dpb_c::max_pictures);
+    const uint32_t tasks = one_picture() ? workers : workers + std::min(5 * workers, 256u);
+    in_flight_.reserve(pictures);
+    spare_.reserve(pictures);
+    for (uint32_t i = 0; i < pictures; i++)
+        spare_.push_back(make_object<picture_in_flight>(memory, division_of(type_)));
+    tasks_.reserve(tasks);
+    idle_tasks_.reserve(tasks);
+    for (uint32_t i = 0; i < tasks; i++) {
+        tasks_.push_back(make_object<DecodingTask>(memory, *this, refs));
         idle_tasks_.push_back(tasks_.back().get());
     }
 }
@@ -77,8 +80,7 @@ bool mtp::decode_picture(picture_ref picture, const param_set_refs& following) {
     if ((type_ & type::variant) == type::leave_undecoded) return false;
 
     std::unique_lock lock(mutex_);
-    if (one_picture()) changed_.wait(lock, [this] { return in_flight_.empty(); });
-    if (spare_.empty()) spare_.push_back(std::make_unique<picture_in_flight>(memory(), division_of(type_)));
+    changed_.wait(lock, [this] { return !spare_.empty(); });
     std::unique_ptr<picture_in_flight> entry = std::move(spare_.back());
     spare_.pop_back();
     lock.unlock();
@@ -174,30 +176,28 @@ void mtp::wait_for_ctu(ctu_progress& ctu, ctu_state state) {
 }
 void mtp::ctu_advanced(ctu_progress& ctu) { waiters_.wake(ctu); }
 
-// Would the workers have more to do with another picture in flight? Those of a single region keep most of
-// their tasks waiting for each other.
-bool mtp::needs_pictures() const {
-    if (in_flight_.empty()) return true;
-    if (one_picture()) return false;
-    const size_t enough = std::min(4 * pool_.worker_count(), 64u);
-    const bool all_started = std::all_of(in_flight_.begin(), in_flight_.end(), [](const auto& picture) {
-        return picture->started_parts == picture->parts;
-    });
-    return in_flight_.size() < enough && all_started && pool_.has_idle_workers();
-}
-
 bool mtp::ensure_free_picture() {
     for (;;) {
         std::unique_lock lock(mutex_);
-        const uint64_t seen = pictures_ended_;
-        const bool in_flight = !in_flight_.empty(), short_of_pictures = needs_pictures();
+        const uint64_t ended = pictures_ended_;
         lock.unlock();
         if (!decoder_.dpb().all_pictures_busy()) return true;
         if (decoder_.deliver_output()) return false;
-        if ((short_of_pictures && decoder_.dpb().grow_pool()) || !in_flight) return true;
         lock.lock();
-        changed_.wait(lock, [&] { return pictures_ended_ != seen; });
+        if (pictures_ended_ != ended) continue; // one may be free by now, or wait for its output
+        if (in_flight_.empty()) {
+            decoder_.dpb().grow_pool();
+            return true;
+        }
+        if (workers_need_pictures() && decoder_.dpb().grow_pool()) return true;
+        changed_.wait(lock, [&] { return pictures_ended_ != ended; });
     }
+}
+
+// Pictures of a single region mostly wait for each other: it takes many in flight until all workers have
+// something to do. A task is idle only when all parts have been started.
+bool mtp::workers_need_pictures() const {
+    return !spare_.empty() && !idle_tasks_.empty() && pool_.has_idle_workers();
 }
 
 void mtp::wait_idle() {

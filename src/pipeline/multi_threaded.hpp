@@ -44,7 +44,7 @@ private:
     // These need the lock.
     part next_part();
     void start_tasks();
-    bool needs_pictures() const;
+    bool workers_need_pictures() const;
     void end_pictures(std::unique_lock<std::mutex>& lock);
 
     void run_part(region_decoder& decoder, const part& part);
@@ -60,7 +60,7 @@ private:
     std::mutex mutex_;
     std::condition_variable changed_; // a picture or a task has come to its end
     dec_hevc_core::host_vector<std::unique_ptr<picture_in_flight>> in_flight_; // in decoding order
-    dec_hevc_core::host_vector<std::unique_ptr<picture_in_flight>> spare_;
+    dec_hevc_core::host_vector<std::unique_ptr<picture_in_flight>> spare_;     // for as many more
     dec_hevc_core::host_vector<std::unique_ptr<DecodingTask>> tasks_;
     dec_hevc_core::host_vector<DecodingTask*> idle_tasks_;
     uint64_t pictures_ended_ = 0;

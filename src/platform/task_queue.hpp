@@ -42,7 +42,8 @@ public:
 
     // Only a look: it may be otherwise a moment later.
     bool has_idle_workers() const {
-        return idle_.load(std::memory_order_relaxed) > size_.load(std::memory_order_relaxed);
+        const std::lock_guard lock(mutex_);
+        return idle_ > size_;
     }
 
     // Sends all workers home. Tasks that still wait are never run.
@@ -53,13 +54,13 @@ private:
     void grow();
     pool_task_t take(std::uint64_t preferred_tag);
 
-    std::mutex mutex_;
+    mutable std::mutex mutex_;
     std::condition_variable filled_;
     std::vector<pool_task_t, host_allocator_of<pool_task_t>> ring_;
     std::uint32_t head_ = 0;
-    std::atomic<std::uint32_t> size_{0};
-    std::uint32_t reserved_ = 0;         // guarded tasks that are running
-    std::atomic<std::uint32_t> idle_{0}; // workers that wait
+    std::uint32_t size_ = 0;
+    std::uint32_t reserved_ = 0; // guarded tasks that are running
+    std::uint32_t idle_ = 0;     // workers that wait
     const bool match_tags_;
     bool closed_ = false;
 };
