@@ -6,6 +6,8 @@
 #include "platform/recovery.hpp"
 
 #include <algorithm>
+#include <chrono>
+#include <thread>
 
 namespace hevc::decoder::pipeline {
 
@@ -15,6 +17,22 @@ uint32_t wanted_threads(const decoder_c& decoder) {
     const uint32_t threads = decoder.settings().thread_count;
     return threads ? threads : cpu_count();
 }
+
+namespace {
+
+// To put a worker to sleep and wake it takes longer than most CTUs. So it looks on for a moment, but leaves
+// the processor to whoever else has work for it.
+bool comes_soon(const ctu_progress& ctu, ctu_state state) {
+    using std::chrono::steady_clock;
+    const auto end = steady_clock::now() + std::chrono::microseconds(100);
+    do {
+        if (ctu.reached(state)) return true;
+        std::this_thread::yield();
+    } while (steady_clock::now() < end);
+    return false;
+}
+
+} // namespace
 
 struct mtp::picture_in_flight final : CExtAllacator {
     picture_in_flight(const allocator_pair& memory, picture_division division)
@@ -166,12 +184,7 @@ void mtp::end_pictures(std::unique_lock<std::mutex>& lock) {
 
 void mtp::wait_for_ctu(ctu_progress& ctu, ctu_state state) {
     // In a single picture nearly every wait is for the row above, which is about to complete the next CTU.
-    // Looking on for as long as that may take, some 100 us, is cheaper than to put the worker to sleep and to
-    // wake it.
-    for (int looks = one_picture() ? 3000 : 0; looks > 0; looks--) {
-        if (ctu.reached(state)) return;
-        __builtin_ia32_pause();
-    }
+    if (one_picture() && comes_soon(ctu, state)) return;
     waiters_.wait(ctu, state);
 }
 void mtp::ctu_advanced(ctu_progress& ctu) { waiters_.wake(ctu); }
