@@ -1,0 +1,78 @@
+// Hosts that decode several streams at once, and seek in them.
+#include "host.hpp"
+
+#include <gtest/gtest.h>
+
+#include <random>
+#include <thread>
+
+namespace {
+
+using picture = std::vector<uint8_t>; // the luma rows
+
+std::vector<picture> play(host& host, const std::vector<uint8_t>& data) {
+    std::vector<picture> pictures;
+    host.rewind();
+    while (host.next_picture(data)) {
+        frame_record frame{};
+        host.command(CMD_GET_FRAME, 0, &frame, sizeof frame);
+        picture& rows = pictures.emplace_back();
+        for (uint32_t y = 0; y < frame.height; ++y) {
+            const uint8_t* row = frame.planes[0] + size_t{y} * frame.strides[0];
+            rows.insert(rows.end(), row, row + frame.width);
+        }
+    }
+    return pictures;
+}
+
+void start(host& host, uint32_t threading, uint32_t threads) {
+    host.command(CMD_SET_THREADING, threading);
+    host.command(CMD_SET_THREADS, threads);
+    host.command(CMD_START);
+}
+
+// Leaves the stream somewhere and begins again, several times: nothing of what was on its way comes back.
+void seek_about(const std::vector<uint8_t>& data, const std::vector<picture>& expected, uint32_t threading,
+                uint32_t threads) {
+    SCOPED_TRACE(testing::Message() << "threading " << threading << ", threads " << threads);
+    host host;
+    start(host, threading, threads);
+    std::minstd_rand random(threading + threads);
+    for (int seek = 0; seek < 12; ++seek) {
+        for (size_t at = 0, end = random() % data.size(); at < end;) {
+            at += host.stream->push(host.stream, data.data() + at, uint32_t(end - at));
+            host.command(CMD_GET_AND_CLEAR_STATUS);
+        }
+        switch (seek % 3) {
+        case 0:
+            host.command(CMD_FLUSH, 1);
+            break;
+        case 1:
+            host.stream->reset(host.stream);
+            break;
+        case 2:
+            host.command(CMD_RESET);
+            host.command(CMD_START);
+        }
+        host.command(CMD_GET_AND_CLEAR_STATUS);
+        EXPECT_TRUE(play(host, data) == expected) << "after seek " << seek;
+    }
+}
+
+} // namespace
+
+TEST(threading, lets_decoders_run_side_by_side_and_seek) {
+    std::vector<std::thread> hosts;
+    for (const char* name :
+         {"wavefront_entry_points.hevc", "tiles_uniform_filter_across.hevc", "slices_filter_across.hevc"}) {
+        const auto data = read_stream(name);
+        host host;
+        start(host, THREADING_OFF, 1);
+        const auto expected = play(host, data);
+        ASSERT_GT(expected.size(), 1u);
+        for (const uint32_t threading : {THREADING_OFF, THREADING_PICTURES, THREADING_REGIONS})
+            for (const uint32_t threads : {1, 3})
+                hosts.emplace_back(seek_about, data, expected, threading, threads);
+    }
+    for (std::thread& host : hosts) host.join();
+}
