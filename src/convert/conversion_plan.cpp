@@ -126,13 +126,14 @@ public:
     // The order decides how results are rounded.
     bool plan(int width, int height, std::array<int, 3>& destination) {
         const int depth = components_[0].depth;
-        for_each([&](int c) { change_depth(c, depth); });
-        if (format_.depth > depth) for_each([&](int c) { change_depth(c, format_.depth); });
+        // Chroma only gains or loses bits, which keeps grey as it is whatever the levels are.
+        for_each([&](int c) { change_depth(c, depth, true); });
+        if (format_.depth > depth) for_each([&](int c) { change_depth(c, format_.depth, full_range_); });
         change_subsampling([](int from, int to) { return from > to; });
         if (model_ != format_.model && (is_planar() || !direct_conversion()) && !change_model()) return false;
         change_subsampling([](int from, int to) { return from < to; });
         enlarge(width, height);
-        for_each([&](int c) { change_depth(c, format_.depth); });
+        for_each([&](int c) { change_depth(c, format_.depth, full_range_); });
         return pack(width, destination);
     }
 
@@ -149,11 +150,13 @@ private:
         return static_cast<int>(planes_.size()) - 1;
     }
 
-    void change_depth(int c, int depth) {
+    void change_depth(int c, int depth, bool full_range) {
         component_plane& component = components_[c];
         if (component.depth == depth) return;
-        const range_map map =
-            range_map::make({levels(c, component.depth), component.depth}, {levels(c, depth), depth});
+        const auto range = [&](int bits) {
+            return range_map::range{levels_of(model_, c, bits, full_range), bits};
+        };
+        const range_map map = range_map::make(range(component.depth), range(depth));
         component_plane changed = component;
         changed.depth = depth;
         changed.plane = add_plane<depth_stage>(changed.width * changed.sample_size(), changed.height,

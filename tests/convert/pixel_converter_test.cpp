@@ -143,6 +143,15 @@ TEST(PixelConverter, PacksKnownColours) {
     EXPECT_EQ(first_bytes("YVYU", pair, 4), (samples{0x0A, 0xC8, 0x14, 0x64}));
     EXPECT_EQ(first_bytes("VYUY", pair, 4), (samples{0xC8, 0x0A, 0x64, 0x14}));
 
+    const decoded_picture eight(full_range(8, 2, 2), [](int c, int x, int) {
+        return samples{8 + 8 * x, 100, 200}[c];
+    });
+    EXPECT_EQ(first_bytes("Y41P", eight, 12), (samples{100, 8, 200, 16, 100, 24, 200, 32, 40, 48, 56, 64}));
+    // V, U and four luma samples from the lowest bit up.
+    const int cljr = 200 / 4 | 100 / 4 << 6 | 1 << 12 | 2 << 17 | 3 << 22 | 4 << 27;
+    EXPECT_EQ(first_bytes("CLJR", eight, 4),
+              (samples{cljr & 255, cljr >> 8 & 255, cljr >> 16 & 255, cljr >> 24 & 255}));
+
     const decoded_picture deep(full_range(4, 2, 2, 10), [](int c, int x, int) {
         return c == 0 ? 10 + 10 * x : c == 1 ? 500 + x : 900 + x;
     });
@@ -164,6 +173,15 @@ TEST(PixelConverter, KeepsLimitedLevels) {
     EXPECT_EQ(first_bytes("BGR3", greys, 12),
               (samples{16, 16, 16, 235, 235, 235, 235, 235, 235, 16, 16, 16}));
     EXPECT_EQ(first_bytes("GRAY", greys, 4), (samples{16, 235, 255, 0}));
+
+    // Grey has no colour, however many bits chroma has.
+    format.luma_depth = 13;
+    for (const uint8_t depth : {8, 9, 10, 11, 12, 14}) {
+        format.chroma_depth = depth;
+        const decoded_picture grey(format, [&](int c, int, int) { return c ? 1 << (depth - 1) : 100 << 5; });
+        const samples pixel = first_bytes("BGR3", grey, 3);
+        EXPECT_TRUE(pixel[0] == pixel[1] && pixel[1] == pixel[2]) << int{depth};
+    }
 }
 
 TEST(PixelConverter, RoundsDepths) {
