@@ -55,14 +55,15 @@ template <int Bytes> SIMD_INLINE auto constant_for(widest_register v) {
         return first_half(v);
 }
 
-// sign_of_difference: of a and b, as 1, 0 or -1. lookup: the table has eight words, and indices are below 8.
+// sign_of_difference: of a and b, as 1, 0 or -1 in every byte. lookup: in a table of eight words, by what
+// `index` makes of numbers below 8.
 template <class Sample> struct sao_lanes;
 
 template <> struct sao_lanes<uint8_t> {
     static SIMD_INLINE __m128i all(int v) { return _mm_set1_epi8(char(v)); }
     static SIMD_INLINE __m128i table(__m128i words) { return _mm_packs_epi16(words, words); }
 
-    static SIMD_INLINE __m128i sum(__m128i a, __m128i b) { return _mm_add_epi8(a, b); }
+    static SIMD_INLINE auto index(auto v) { return v; }
     static SIMD_INLINE __m128i difference(__m128i a, __m128i b) { return _mm_sub_epi8(a, b); }
     static SIMD_INLINE __m128i lower(__m128i a, __m128i b) { return _mm_min_epu8(a, b); }
     static SIMD_INLINE __m128i lookup(__m128i table, __m128i index) { return _mm_shuffle_epi8(table, index); }
@@ -76,7 +77,6 @@ template <> struct sao_lanes<uint8_t> {
         return _mm_xor_si128(_mm_adds_epi8(_mm_xor_si128(samples, middle), deltas), middle);
     }
 #ifdef __AVX2__
-    static SIMD_INLINE __m256i sum(__m256i a, __m256i b) { return _mm256_add_epi8(a, b); }
     static SIMD_INLINE __m256i difference(__m256i a, __m256i b) { return _mm256_sub_epi8(a, b); }
     static SIMD_INLINE __m256i lower(__m256i a, __m256i b) { return _mm256_min_epu8(a, b); }
     static SIMD_INLINE __m256i lookup(__m256i table, __m256i index) {
@@ -95,39 +95,42 @@ template <> struct sao_lanes<uint8_t> {
 
 template <> struct sao_lanes<uint16_t> {
     static SIMD_INLINE __m128i all(int v) { return _mm_set1_epi16(short(v)); }
-    static SIMD_INLINE __m128i table(__m128i words) { return words; }
-
-    static SIMD_INLINE auto sum(auto a, auto b) { return add(a, b); }
+    // Low bytes, then high bytes: an index is spread to both bytes, with 8 more in the high one.
+    static SIMD_INLINE __m128i table(__m128i words) {
+        return _mm_shuffle_epi8(words, _mm_setr_epi8(0, 2, 4, 6, 8, 10, 12, 14, 1, 3, 5, 7, 9, 11, 13, 15));
+    }
     static SIMD_INLINE auto add_clipped(auto samples, auto deltas, auto max) {
         return clip(add(samples, deltas), max);
     }
     static SIMD_INLINE __m128i difference(__m128i a, __m128i b) { return _mm_sub_epi16(a, b); }
     static SIMD_INLINE __m128i lower(__m128i a, __m128i b) { return _mm_min_epi16(a, b); }
-    static SIMD_INLINE __m128i lookup(__m128i table, __m128i index) {
-        // bytes 2 * index and 2 * index + 1
-        return _mm_shuffle_epi8(table, add(_mm_mullo_epi16(index, all(0x0202)), all(0x0100)));
-    }
+    static SIMD_INLINE __m128i index(__m128i v) { return add(_mm_mullo_epi16(v, all(0x0101)), all(0x0800)); }
+    static SIMD_INLINE __m128i lookup(__m128i table, __m128i index) { return _mm_shuffle_epi8(table, index); }
     static SIMD_INLINE __m128i sign_of_difference(__m128i a, __m128i b) {
-        return _mm_sub_epi16(_mm_cmpgt_epi16(b, a), _mm_cmpgt_epi16(a, b));
+        return _mm_sub_epi8(_mm_cmpgt_epi16(b, a), _mm_cmpgt_epi16(a, b));
     }
 #ifdef __AVX2__
     static SIMD_INLINE __m256i difference(__m256i a, __m256i b) { return _mm256_sub_epi16(a, b); }
     static SIMD_INLINE __m256i lower(__m256i a, __m256i b) { return _mm256_min_epi16(a, b); }
+    static SIMD_INLINE __m256i index(__m256i v) {
+        return add(_mm256_mullo_epi16(v, repeat(all(0x0101))), repeat(all(0x0800)));
+    }
     static SIMD_INLINE __m256i lookup(__m256i table, __m256i index) {
-        return _mm256_shuffle_epi8(table,
-                                   add(_mm256_mullo_epi16(index, repeat(all(0x0202))), repeat(all(0x0100))));
+        return _mm256_shuffle_epi8(table, index);
     }
     static SIMD_INLINE __m256i sign_of_difference(__m256i a, __m256i b) {
-        return _mm256_sub_epi16(_mm256_cmpgt_epi16(b, a), _mm256_cmpgt_epi16(a, b));
+        return _mm256_sub_epi8(_mm256_cmpgt_epi16(b, a), _mm256_cmpgt_epi16(a, b));
     }
 #endif
 };
 
 SIMD_INLINE __m128i band_of(__m128i samples, __m128i shift) { return _mm_srl_epi16(samples, shift); }
 SIMD_INLINE __m128i both(__m128i a, __m128i b) { return _mm_and_si128(a, b); }
+SIMD_INLINE __m128i add_bytes(__m128i a, __m128i b) { return _mm_add_epi8(a, b); }
 #ifdef __AVX2__
 SIMD_INLINE __m256i band_of(__m256i samples, __m128i shift) { return _mm256_srl_epi16(samples, shift); }
 SIMD_INLINE __m256i both(__m256i a, __m256i b) { return _mm256_and_si256(a, b); }
+SIMD_INLINE __m256i add_bytes(__m256i a, __m256i b) { return _mm256_add_epi8(a, b); }
 #endif
 
 // ---- Kernels
@@ -155,13 +158,15 @@ SIMD_INLINE void write_deltas(const sao_area<Sample>& area, int width, int heigh
     const auto strip = [&](auto columns, int x) SIMD_INLINE_LAMBDA {
         constexpr int bytes = columns * int(sizeof(Sample));
         const auto inside = first_cells<bytes, Sample>(width - x);
+        // Copies: the compiler would expect stores of bytes to change the area.
+        const ptrdiff_t stride = area.stride, delta_stride = area.delta_stride, to_up_left = -stride - 1;
         Sample* s = area.samples + x;
         auto* d = area.deltas + x;
-        auto up_left_deltas = both(load_row<bytes>(d - area.delta_stride - 1), inside);
-        for (int y = 0; y < height; y++, s += area.stride, d += area.delta_stride) {
+        auto up_left_deltas = both(load_row<bytes>(d - delta_stride - 1), inside);
+        for (int y = 0; y < height; y++, s += stride, d += delta_stride) {
             const auto deltas = find_deltas(constant<bytes>{}, s);
             if constexpr (Fused) {
-                Sample* up_left = s - area.stride - 1;
+                Sample* up_left = s + to_up_left;
                 store_row<bytes>(up_left, lanes::add_clipped(load_row<bytes>(up_left), up_left_deltas,
                                                              constant_for<bytes>(max)));
                 up_left_deltas = both(put_in_front(d[-1], deltas), inside);
@@ -187,7 +192,7 @@ template <class Sample, bool Fused>
     // by the sum of both signs, from -2 on (Table 8-13 and edgeIdx)
     const auto table = repeat(lanes::table(_mm_shuffle_epi8(
         load_offsets(params), _mm_setr_epi8(2, 3, 4, 5, 0, 1, 6, 7, 8, 9, -1, -1, -1, -1, -1, -1))));
-    const auto two = repeat(lanes::all(2));
+    const auto two = repeat(lanes::index(lanes::all(2)));
     const int edge_class = params.edge_class;
     const ptrdiff_t neighbour = edge_class == 0 ? 1
                                                 : area.stride + (edge_class == 1   ? 0
@@ -200,7 +205,7 @@ template <class Sample, bool Fused>
             const auto before = lanes::sign_of_difference(samples, load_row<bytes>(s - neighbour)),
                        after = lanes::sign_of_difference(samples, load_row<bytes>(s + neighbour));
             return lanes::lookup(constant_for<bytes>(table),
-                                 lanes::sum(lanes::sum(before, after), constant_for<bytes>(two)));
+                                 add_bytes(add_bytes(before, after), constant_for<bytes>(two)));
         });
 }
 
@@ -219,9 +224,9 @@ template <class Sample, bool Fused>
             // Bytes get bits of their neighbours, above the five that count.
             const auto band =
                 lanes::difference(band_of(load_row<bytes>(s), shift), constant_for<bytes>(first));
-            return lanes::lookup(
-                constant_for<bytes>(table),
-                lanes::lower(both(band, constant_for<bytes>(bands)), constant_for<bytes>(others)));
+            return lanes::lookup(constant_for<bytes>(table),
+                                 lanes::index(lanes::lower(both(band, constant_for<bytes>(bands)),
+                                                           constant_for<bytes>(others))));
         });
 }
 
