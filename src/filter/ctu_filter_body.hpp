@@ -24,16 +24,25 @@ template <class Luma, class Chroma> template <class Sample> struct CtuFilter<Lum
 
     const sao_params& params_of(unsigned slot) const { return around.data[slot].sao->component[component]; }
 
+    // No SAO in the CTBs that the walk touches, nor in those whose deltas may wait there: CTBs of a single
+    // block pass them on.
+    bool nothing_to_do() const {
+        for (unsigned slot = 0; slot < 4; ++slot)
+            if (params_of(slot).type != 0) return false;
+        if (component == 0 || picture.ctb_log2 > 4) return true;
+        for (int row = std::max(around.row - 2, 0); row <= around.row; ++row)
+            for (int column = std::max(around.column - 2, 0); column <= around.column; ++column)
+                if (picture.record(row * picture.columns + column).sao->component[component].type != 0)
+                    return false;
+        return true;
+    }
+
     // The whole walk, where no border is near: what lies in one CTB is filtered in one go, and so are CTBs
     // side by side with the same parameters.
     void filter_ctbs(const sao_block_keys_of_ctu& keys) const {
         const walk_range& steps = keys.steps();
-        const bool single_blocks = component != 0 && picture.ctb_log2 == 4;
-        if (!single_blocks && std::all_of(around.data, around.data + 4, [&](auto& ctu) {
-                return ctu.sao->component[component].type == 0;
-            })) {
-            // Nothing waits for this walk, and it leaves nothing to others. Single blocks would have to look
-            // at CTBs further back.
+        if (nothing_to_do()) {
+            // Nothing waits for this walk, and it leaves nothing to others.
             const auto clear = [&](layout::deferred which, int first, int last) {
                 std::fill_n(line(around.data[own_ctu], which) + 8 * first, 8 * (last + 1 - first), 0);
             };
