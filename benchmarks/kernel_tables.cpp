@@ -8,8 +8,9 @@ using namespace hevc::decoder::Filter;
 namespace {
 
 kernel_tables present_tables() {
-    return {inter_kernels,           intra_angular_table,  intra_planar_table, dequant_table,
-            inv_transform_add_table, deblock_luma_kernels, sao_kernels_8,      sao_kernels_16};
+    return {inter_kernels,          intra_angular_table,     intra_planar_table,
+            dequant_table,          inv_transform_add_table, deblock_luma_kernels,
+            deblock_chroma_kernels, sao_kernels_8,           sao_kernels_16};
 }
 
 } // namespace
@@ -29,6 +30,7 @@ void use_portable_kernels() {
     dequant_table = portable_kernels.dequant;
     inv_transform_add_table = portable_kernels.inv_transform_add;
     deblock_luma_kernels = portable_kernels.deblock_luma;
+    deblock_chroma_kernels = portable_kernels.deblock_chroma;
     sao_kernels_8 = portable_kernels.sao_8;
     sao_kernels_16 = portable_kernels.sao_16;
 }

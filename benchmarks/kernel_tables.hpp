@@ -14,6 +14,7 @@ struct kernel_tables {
     decltype(dec_hevc_core::dequant_table) dequant;
     decltype(dec_hevc_core::inv_transform_add_table) inv_transform_add;
     hevc::decoder::Filter::deblock_luma_table deblock_luma;
+    hevc::decoder::Filter::deblock_chroma_table deblock_chroma;
     hevc::decoder::Filter::sao_kernel_table<uint8_t> sao_8;
     hevc::decoder::Filter::sao_kernel_table<uint16_t> sao_16;
 };

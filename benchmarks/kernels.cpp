@@ -127,12 +127,16 @@ void report_kernels(const std::vector<stream>&, const report_options& options) {
                      kernel(memory.out(), memory.levels.data(), memory.coded, scratch::stride);
                  });
     std::fill(memory.target.begin(), memory.target.end(), uint16_t{0x0101}); // smooth: noise is not filtered
-    std::array<luma_segment, 8> segments;
-    segments.fill({64, 10, 10, 10});
-    family("deblocking of luma", options.rounds)
-        .measure(slow.deblock_luma, fast.deblock_luma, [&](deblock_luma_kernel kernel, size_t, size_t) {
+    const auto deblock = [&]<class Segment>(const char* name, const auto& slow, const auto& fast,
+                                            Segment segment) {
+        std::array<Segment, 8> segments;
+        segments.fill(segment);
+        family(name, options.rounds).measure(slow, fast, [&](auto kernel, size_t, size_t) {
             kernel(memory.out(), scratch::stride, segments.data(), 0xFF);
         });
+    };
+    deblock("deblocking of luma", slow.deblock_luma, fast.deblock_luma, luma_segment{64, 10, 10, 10});
+    deblock("deblocking of chroma", slow.deblock_chroma, fast.deblock_chroma, chroma_segment{10, 10});
 
     const auto sao = [&]<class Sample>(Sample, const char* name, const sao_kernel_table<Sample>& slow,
                                        const sao_kernel_table<Sample>& fast) {

@@ -102,11 +102,15 @@ constinit deblock_chroma_table deblock_chroma_kernels =
         return deblock_edge<8 + row, horizontal == 1>;
     });
 
+static void install(const deblock_kernel_set& faster) {
+    dec_hevc_core::overlay(deblock_luma_kernels, faster.luma);
+    dec_hevc_core::overlay(deblock_chroma_kernels, faster.chroma);
+}
+
 void deblock_tables_init() {
     [[maybe_unused]] static const bool once = [] {
-        if (cpu_feature_enabled(cpu_sse2))
-            dec_hevc_core::overlay(deblock_luma_kernels, deblock_luma_kernels_sse2);
-        if (cpu_avx2_usable()) dec_hevc_core::overlay(deblock_luma_kernels, deblock_luma_kernels_avx2);
+        if (cpu_feature_enabled(cpu_sse2)) install(deblock_kernels_sse2);
+        if (cpu_avx2_usable()) install(deblock_kernels_avx2);
         return true;
     }();
 }

@@ -6,8 +6,12 @@
 namespace hevc::decoder::Filter {
 
 // The slots that an instruction set improves, laid out like the tables; the others are null.
-extern const deblock_luma_table deblock_luma_kernels_sse2;
-extern const deblock_luma_table deblock_luma_kernels_avx2;
+struct deblock_kernel_set {
+    deblock_luma_table luma;
+    deblock_chroma_table chroma;
+};
+extern const deblock_kernel_set deblock_kernels_sse2;
+extern const deblock_kernel_set deblock_kernels_avx2;
 
 struct sao_kernel_set {
     sao_kernel_table<uint8_t> samples_8;

@@ -28,21 +28,26 @@ template <class Sample> std::vector<Sample> random_samples(int depth) {
     return samples;
 }
 
-template <class Sample>
-void compare_deblocking(deblock_luma_kernel portable, deblock_luma_kernel faster, int depth) {
+luma_segment random_segment(const luma_segment*) {
+    const auto tc = static_cast<uint8_t>(pick(0, 24));
+    const auto limit = [&] { return pick(0, 3) ? tc : uint8_t{0}; };
+    return {static_cast<uint8_t>(pick(0, 64)), tc, limit(), limit()};
+}
+chroma_segment random_segment(const chroma_segment*) {
+    const luma_segment s = random_segment(static_cast<const luma_segment*>(nullptr));
+    return {s.tc_p, s.tc_q};
+}
+
+template <class Sample, class Segment>
+void compare_deblocking(void (*portable)(void*, ptrdiff_t, const Segment*, uint32_t),
+                        void (*faster)(void*, ptrdiff_t, const Segment*, uint32_t), int depth) {
     int changed = 0;
     for (int n = 0; n < 2000; ++n) {
         auto want = random_samples<Sample>(depth);
         const auto before = want;
         auto got = want;
-        std::array<luma_segment, 8> segments;
-        for (luma_segment& s : segments) {
-            const auto tc = static_cast<uint8_t>(pick(0, 24));
-            const int sides = pick(-4, 3); // mostly both
-            s = {static_cast<uint8_t>(pick(0, 64)), tc, sides & 1 ? tc : uint8_t{0},
-                 sides & 2 ? tc : uint8_t{0}};
-            if (sides < 0) s.tc_p = s.tc_q = tc;
-        }
+        std::array<Segment, 8> segments;
+        for (Segment& s : segments) s = random_segment(&s);
         const auto active = static_cast<uint32_t>(pick(0, 255));
         portable(want.data() + 8 * stride + 8, stride, segments.data(), active);
         faster(got.data() + 8 * stride + 8, stride, segments.data(), active);
@@ -52,17 +57,21 @@ void compare_deblocking(deblock_luma_kernel portable, deblock_luma_kernel faster
     EXPECT_GT(changed, 200);
 }
 
-void check_deblocking(const deblock_luma_table& set) {
+template <class Table> void check_edges(const char* plane, const Table& portable, const Table& set) {
     for (int horizontal = 0; horizontal < 2; ++horizontal)
         for (int depth = 8; depth <= 14; ++depth) {
             const auto faster = set[horizontal][depth - 8];
             if (!faster) continue;
-            SCOPED_TRACE(testing::Message()
-                         << (horizontal ? "horizontal" : "vertical") << " edge, " << depth << " bits");
-            const auto portable = deblock_luma_kernels[horizontal][depth - 8];
-            depth == 8 ? compare_deblocking<uint8_t>(portable, faster, depth)
-                       : compare_deblocking<uint16_t>(portable, faster, depth);
+            SCOPED_TRACE(testing::Message() << (horizontal ? "horizontal" : "vertical") << " edge of "
+                                            << plane << ", " << depth << " bits");
+            depth == 8 ? compare_deblocking<uint8_t>(portable[horizontal][0], faster, depth)
+                       : compare_deblocking<uint16_t>(portable[horizontal][depth - 8], faster, depth);
         }
+}
+
+void check_deblocking(const deblock_kernel_set& set) {
+    check_edges("luma", deblock_luma_kernels, set.luma);
+    check_edges("chroma", deblock_chroma_kernels, set.chroma);
 }
 
 template <class Sample>
@@ -113,11 +122,11 @@ void check_sao(const sao_kernel_set& set) {
     check_slots<uint16_t>(sao_kernels_16, set.samples_16);
 }
 
-TEST(FilterSimd, Sse2DeblocksLikePortableKernels) { check_deblocking(deblock_luma_kernels_sse2); }
+TEST(FilterSimd, Sse2DeblocksLikePortableKernels) { check_deblocking(deblock_kernels_sse2); }
 
 TEST(FilterSimd, Avx2DeblocksLikePortableKernels) {
     if (!cpu_avx2_usable()) GTEST_SKIP() << "no AVX2";
-    check_deblocking(deblock_luma_kernels_avx2);
+    check_deblocking(deblock_kernels_avx2);
 }
 
 TEST(FilterSimd, Ssse3FindsOffsetsLikePortableKernels) {

@@ -9,8 +9,7 @@
 
 namespace dec_hevc_core::SIMD_SET {
 
-using hevc::decoder::Filter::deblock_luma_kernel;
-using hevc::decoder::Filter::deblock_luma_table;
+using hevc::decoder::Filter::chroma_segment;
 using hevc::decoder::Filter::luma_segment;
 
 // ---- Arithmetic, and moves inside of 128 bits
@@ -81,20 +80,20 @@ SIMD_INLINE void store_halves(void* low, void* high, __m128i v) {
 
 // ---- Samples and thresholds; N is 8 for one segment and 16 for two
 
-// x[i] gets the samples at distance i from the edge.
+// x[i] gets the samples at distance i from the edge: up to `end` at least, and before it they are stored.
 template <int N, bool Horizontal> struct segment_samples;
 
 template <> struct segment_samples<8, true> {
     template <class Sample>
-    static SIMD_INLINE void load(const Sample* q0, ptrdiff_t stride, __m128i (&x)[4]) {
+    static SIMD_INLINE void load(const Sample* q0, ptrdiff_t stride, __m128i (&x)[4], int end) {
         SIMD_UNROLL
-        for (int i = 0; i < 4; i++)
+        for (int i = 0; i < end; i++)
             x[i] = join<0, 0>(SIMD_SET::load<4>(q0 - (i + 1) * stride), SIMD_SET::load<4>(q0 + i * stride));
     }
     template <class Sample>
-    static SIMD_INLINE void store(Sample* q0, ptrdiff_t stride, const __m128i (&x)[4]) {
+    static SIMD_INLINE void store(Sample* q0, ptrdiff_t stride, const __m128i (&x)[4], int end) {
         SIMD_UNROLL
-        for (int i = 0; i < 3; i++) {
+        for (int i = 0; i < end; i++) {
             SIMD_SET::store<4>(q0 - (i + 1) * stride, x[i]);
             SIMD_SET::store<4>(q0 + i * stride, other_side(x[i]));
         }
@@ -137,7 +136,8 @@ template <int N> struct segment_samples<N, false> {
 #endif
     }
 
-    template <class Sample> static SIMD_INLINE void load(const Sample* q0, ptrdiff_t stride, rows (&x)[4]) {
+    template <class Sample>
+    static SIMD_INLINE void load(const Sample* q0, ptrdiff_t stride, rows (&x)[4], int) {
         const Sample* s = q0 - 4;
         const rows r0 = load_row(s, stride), r1 = load_row(s + stride, stride),
                    r2 = load_row(s + 2 * stride, stride), r3 = load_row(s + 3 * stride, stride);
@@ -150,7 +150,8 @@ template <int N> struct segment_samples<N, false> {
         x[2] = join<1, 0>(p3_p2, q2_q3);
         x[3] = join<0, 1>(p3_p2, q2_q3);
     }
-    template <class Sample> static SIMD_INLINE void store(Sample* q0, ptrdiff_t stride, const rows (&x)[4]) {
+    template <class Sample>
+    static SIMD_INLINE void store(Sample* q0, ptrdiff_t stride, const rows (&x)[4], int) {
         const rows p3_p2 = interleave_low(x[3], x[2]), p1_p0 = interleave_low(x[1], x[0]),
                    q0_q1 = interleave_high(x[0], x[1]), q2_q3 = interleave_high(x[2], x[3]);
         const rows p01 = interleave_low32(p3_p2, p1_p0), p23 = interleave_high32(p3_p2, p1_p0),
@@ -173,14 +174,14 @@ template <> struct segment_samples<16, true> {
         return swap(_mm256_inserti128_si256(_mm256_castsi128_si256(load_bytes<16>(p)), load_bytes<16>(q), 1));
     }
     template <class Sample>
-    static SIMD_INLINE void load(const Sample* q0, ptrdiff_t stride, __m256i (&x)[4]) {
+    static SIMD_INLINE void load(const Sample* q0, ptrdiff_t stride, __m256i (&x)[4], int end) {
         SIMD_UNROLL
-        for (int i = 0; i < 4; i++) x[i] = load(q0 - (i + 1) * stride, q0 + i * stride);
+        for (int i = 0; i < end; i++) x[i] = load(q0 - (i + 1) * stride, q0 + i * stride);
     }
     template <class Sample>
-    static SIMD_INLINE void store(Sample* q0, ptrdiff_t stride, const __m256i (&x)[4]) {
+    static SIMD_INLINE void store(Sample* q0, ptrdiff_t stride, const __m256i (&x)[4], int end) {
         SIMD_UNROLL
-        for (int i = 0; i < 3; i++) {
+        for (int i = 0; i < end; i++) {
             const __m256i sides = swap(x[i]);
             SIMD_SET::store<8>(q0 - (i + 1) * stride, _mm256_castsi256_si128(sides));
             SIMD_SET::store<8>(q0 + i * stride, _mm256_extracti128_si256(sides, 1));
@@ -189,55 +190,48 @@ template <> struct segment_samples<16, true> {
 };
 #endif
 
-// In the lanes that they hold for; `limit` is tc_p and tc_q.
-template <int N> struct segment_thresholds {
-    lanes<N> beta, tc, limit;
-
-    SIMD_INLINE segment_thresholds(const luma_segment* s, int scale) {
+// Byte p of each segment's thresholds in the lanes of its P side, byte q in those of its Q side.
+template <int N, class Segment>
+SIMD_INLINE lanes<N> spread(const Segment* segments, int p, int q, int scale) {
 #ifdef __AVX2__
-        // Byte k of each segment as a word in four lanes, byte l in the next four.
-        const auto spread = [&](char k, char l) SIMD_INLINE_LAMBDA {
-            const __m128i one = _mm_setr_epi8(k, -1, k, -1, k, -1, k, -1, l, -1, l, -1, l, -1, l, -1);
-            if constexpr (N == 8)
-                return shift_left(_mm_shuffle_epi8(load_bytes<4>(s), one), scale);
-            else
-                return shift_left(
-                    _mm256_shuffle_epi8(
-                        _mm256_set1_epi64x(read<int64_t>(s)),
-                        _mm256_inserti128_si256(_mm256_castsi128_si256(one), add(one, _mm_set1_epi16(4)), 1)),
-                    scale);
-        };
-        beta = spread(0, 0);
-        tc = spread(1, 1);
-        limit = spread(2, 3);
+    const int64_t to_p = 0xFF00FF00FF00FF00 + 0x0001000100010001 * p,
+                  to_q = 0xFF00FF00FF00FF00 + 0x0001000100010001 * q,
+                  next = 0x0001000100010001 * int64_t(sizeof(Segment));
+    if constexpr (N == 8)
+        return shift_left(_mm_shuffle_epi8(load_bytes<sizeof(Segment)>(segments), _mm_set_epi64x(to_q, to_p)),
+                          scale);
+    else
+        return shift_left(
+            _mm256_shuffle_epi8(_mm256_broadcastsi128_si256(load_bytes<2 * sizeof(Segment)>(segments)),
+                                _mm256_setr_epi64x(to_p, to_q, to_p + next, to_q + next)),
+            scale);
 #else
-        beta = all<8>(s->beta << scale);
-        tc = all<8>(s->tc << scale);
-        limit = join<0, 0>(all<8>(s->tc_p << scale), all<8>(s->tc_q << scale));
+    const auto* const bytes = reinterpret_cast<const uint8_t*>(segments);
+    return join<0, 0>(all<8>(bytes[p] << scale), all<8>(bytes[q] << scale));
 #endif
-    }
-};
+}
 
 // ---- The filter (8.7.2.5.3, 8.7.2.5.6 and 8.7.2.5.7). Up to 11 bits every sum fits 16 bits.
 
 template <int N, bool Horizontal, class Sample>
-SIMD_INLINE void deblock_luma(Sample* q0, ptrdiff_t stride, const luma_segment* segments, int depth) {
+SIMD_INLINE void deblock(Sample* q0, ptrdiff_t stride, const luma_segment* segments, int depth) {
     using samples = segment_samples<N, Horizontal>;
     lanes<N> x[4];
-    samples::load(q0, stride, x);
-    const segment_thresholds<N> t(segments, depth - 8);
+    samples::load(q0, stride, x, 4);
+    const lanes<N> beta = spread<N>(segments, 0, 0, depth - 8), tc = spread<N>(segments, 1, 1, depth - 8),
+                   limit = spread<N>(segments, 2, 3, depth - 8);
 
     const lanes<N> bend = magnitude(add(subtract(x[2], add(x[1], x[1])), x[0])),
                    bends = add(bend, other_side(bend));
-    const lanes<N> filtered = greater(t.beta, add(line<0>(bends), line<3>(bends)));
+    const lanes<N> filtered = greater(beta, add(line<0>(bends), line<3>(bends)));
     if (mask_bits(filtered) == 0) return;
 
     const lanes<N> across = other_side(x[0]), step = magnitude(subtract(x[0], across));
     const lanes<N> slope = magnitude(subtract(x[3], x[0])), slopes = add(slope, other_side(slope));
-    const lanes<N> tc5 = multiply(t.tc, all<N>(5));
-    const lanes<N> flat = both(
-        both(greater(shift_right(t.beta, 2), add(bends, bends)), greater(shift_right(t.beta, 3), slopes)),
-        greater(tc5, add(step, step)));
+    const lanes<N> tc5 = multiply(tc, all<N>(5));
+    const lanes<N> flat =
+        both(both(greater(shift_right(beta, 2), add(bends, bends)), greater(shift_right(beta, 3), slopes)),
+             greater(tc5, add(step, step)));
     const lanes<N> strong = both(filtered, both(line<0>(flat), line<3>(flat)));
 
     // Samples of 8 bits are clipped when they are stored.
@@ -252,17 +246,17 @@ SIMD_INLINE void deblock_luma(Sample* q0, ptrdiff_t stride, const luma_segment* 
         const lanes<N> rounded = shift_right(add(add(third, shift_left(third, 1)), all<N>(8)), 4);
         const lanes<N> zero = all<N>(0), delta = join<0, 0>(rounded, subtract(zero, rounded));
         const lanes<N> changed = both(filtered, greater(add(tc5, tc5), magnitude(delta)));
-        const lanes<N> near_delta = near(delta, zero, t.limit);
+        const lanes<N> near_delta = near(delta, zero, limit);
         y[0] = clipped(add(x[0], both(changed, near_delta)));
 
-        const lanes<N> threshold = shift_right(add(t.beta, shift_right(t.beta, 1)), 3);
+        const lanes<N> threshold = shift_right(add(beta, shift_right(beta, 1)), 3);
         const lanes<N> second = greater(threshold, add(line<0>(bend), line<3>(bend)));
         const lanes<N> middle = subtract(mean(x[2], x[0]), x[1]);
-        const lanes<N> small = near(shift_right(add(middle, near_delta), 1), zero, shift_right(t.limit, 1));
+        const lanes<N> small = near(shift_right(add(middle, near_delta), 1), zero, shift_right(limit, 1));
         y[1] = clipped(add(x[1], both(both(changed, second), small)));
     }
     if (mask_bits(strong) != 0) {
-        const lanes<N> reach = add(t.limit, t.limit), inner = add(x[0], across),
+        const lanes<N> reach = add(limit, limit), inner = add(x[0], across),
                        sum = add(add(inner, x[1]), x[2]);
         const lanes<N> sum4 = add(sum, all<N>(4));
         const lanes<N> z0 = shift_right(add(add(sum4, inner), add(x[1], other_side(x[1]))), 3),
@@ -272,32 +266,50 @@ SIMD_INLINE void deblock_luma(Sample* q0, ptrdiff_t stride, const luma_segment* 
         y[1] = choose(strong, near(z1, x[1], reach), y[1]);
         y[2] = choose(strong, near(z2, x[2], reach), y[2]);
     }
-    samples::store(q0, stride, y);
+    samples::store(q0, stride, y, 3);
 }
 
-template <unsigned Depth, bool Horizontal>
-void deblock_luma_edge(void* sample, ptrdiff_t stride, const luma_segment* segments, uint32_t active) {
+// 8.7.2.5.5
+template <int N, bool Horizontal, class Sample>
+SIMD_INLINE void deblock(Sample* q0, ptrdiff_t stride, const chroma_segment* segments, int depth) {
+    using samples = segment_samples<N, Horizontal>;
+    lanes<N> x[4];
+    samples::load(q0, stride, x, 2);
+    const lanes<N> zero = all<N>(0), limit = spread<N>(segments, 0, 1, depth - 8);
+    // (4 * (q0 - p0) + p1 - q1 + 4) >> 3 on the P side and its opposite on the Q side
+    const lanes<N> gap = subtract(other_side(x[0]), x[0]), slope = subtract(x[1], other_side(x[1]));
+    const lanes<N> rounded = shift_right(add(add(shift_left(gap, 2), slope), all<N>(4)), 3);
+    const lanes<N> delta = near(join<0, 0>(rounded, subtract(zero, rounded)), zero, limit);
+    x[0] = clip(add(x[0], delta), all<N>((1 << depth) - 1));
+    samples::store(q0, stride, x, 1);
+}
+
+// ---- Table slots
+
+template <unsigned Depth, bool Horizontal, class Segment>
+void deblock_edge(void* sample, ptrdiff_t stride, const Segment* segments, uint32_t active) {
     const ptrdiff_t length = 4 * (Horizontal ? 1 : stride);
     while (active) {
         const int k = __builtin_ctz(active);
         sample_of<Depth>* const q0 = static_cast<sample_of<Depth>*>(sample) + k * length;
         if constexpr (widest == 16)
             if (active >> k & 2) {
-                deblock_luma<16, Horizontal>(q0, stride, segments + k, Depth);
+                deblock<16, Horizontal>(q0, stride, segments + k, Depth);
                 active &= ~(3u << k);
                 continue;
             }
-        deblock_luma<8, Horizontal>(q0, stride, segments + k, Depth);
+        deblock<8, Horizontal>(q0, stride, segments + k, Depth);
         active &= active - 1;
     }
 }
 
-inline constexpr auto deblock_luma_edges =
-    make_table<deblock_luma_table>([](auto horizontal, auto row) -> deblock_luma_kernel {
+template <class Table>
+inline constexpr auto deblock_edges =
+    make_table<Table>([](auto horizontal, auto row) -> typename Table::value_type::value_type {
         if constexpr (row > 3)
             return nullptr;
         else
-            return &deblock_luma_edge<8 + row, horizontal == 1>;
+            return &deblock_edge<8 + row, horizontal == 1>;
     });
 
 } // namespace dec_hevc_core::SIMD_SET

@@ -3,6 +3,9 @@
 
 namespace hevc::decoder::Filter {
 
-constinit const deblock_luma_table deblock_luma_kernels_sse2 = dec_hevc_core::SIMD_SET::deblock_luma_edges;
+constinit const deblock_kernel_set deblock_kernels_sse2 = {
+    dec_hevc_core::SIMD_SET::deblock_edges<deblock_luma_table>,
+    dec_hevc_core::SIMD_SET::deblock_edges<deblock_chroma_table>,
+};
 
 } // namespace hevc::decoder::Filter
