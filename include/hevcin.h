@@ -169,7 +169,8 @@ enum hevcin_skip {
  *
  * Samples keep the levels of the stream: ordinary video gives RGB from 16 to 235. The fourth byte is 255 in
  * "BGRA" and "ARGB", 0 in "RGBA" and "BGR4". 10 bits become 8 by (x + 1) >> 2 and 9 bits by x >> 1; on the
- * way to 16 bits they only move up. Chroma samples count as lying in the middle of their luma samples. */
+ * way to 16 bits they only move up. Chroma samples count as lying in the middle of their luma samples. RGB
+ * takes the stream's matrix_coeffs 4 to 7 and 9; all others count as BT.709. */
 typedef struct frame_record {
     uint32_t width, height;
     uint32_t fourcc; /* first character in the lowest byte */

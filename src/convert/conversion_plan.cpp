@@ -5,6 +5,7 @@
 #include "convert/resampling.hpp"
 
 #include <algorithm>
+#include <functional>
 
 namespace {
 
@@ -123,15 +124,15 @@ public:
         }
     }
 
-    // The order decides how results are rounded.
+    // More bits and samples come first, fewer of them last: the order decides how results are rounded.
     bool plan(int width, int height, std::array<int, 3>& destination) {
         const int depth = components_[0].depth;
         // Chroma only gains or loses bits, which keeps grey as it is whatever the levels are.
         for_each([&](int c) { change_depth(c, depth, true); });
         if (format_.depth > depth) for_each([&](int c) { change_depth(c, format_.depth, full_range_); });
-        change_subsampling([](int from, int to) { return from > to; });
+        change_subsampling(std::greater()); // where the format has more samples
         if (model_ != format_.model && (is_planar() || !direct_conversion()) && !change_model()) return false;
-        change_subsampling([](int from, int to) { return from < to; });
+        change_subsampling(std::less()); // where it has fewer
         enlarge(width, height);
         for_each([&](int c) { change_depth(c, format_.depth, full_range_); });
         return pack(width, destination);
@@ -180,13 +181,13 @@ private:
         component.height = height;
     }
 
-    // Brings the factors to the format's where `wanted` says so.
-    template <class Wanted> void change_subsampling(Wanted wanted) {
+    // Brings the factors to the format's where those of the picture compare like this.
+    template <class Compare> void change_subsampling(Compare compare) {
         for_each([&](int c) {
             component_plane& component = components_[c];
             uint8_t& from = component.subsampling.y;
             const uint8_t to = format_.subsampling(c).y;
-            if (!wanted(from, to)) return;
+            if (!compare(from, to)) return;
             change_height(c, component.height * from / to, component.depth);
             from = to;
         });
@@ -194,7 +195,7 @@ private:
             component_plane& component = components_[c];
             uint8_t& from = component.subsampling.x;
             const uint8_t to = format_.subsampling(c).x;
-            if (!wanted(from, to)) return;
+            if (!compare(from, to)) return;
             change_width(c, component.width * from / to, component.depth);
             from = to;
         });
