@@ -65,11 +65,9 @@ void motion_predictor::begin_ctu(const ctu_context& ctu) {
 
 // What `collocated_at` may look at in a CTB: motion is kept for every 16x16 samples.
 void motion_predictor::prefetch_collocated(uint32_t address) const {
-    const ctu_data_record ctb = collocated_->tree->record(address);
-    const auto start = [](const void* first) { return reinterpret_cast<uintptr_t>(first); };
-    prefetch_rows(start(ctb.units), ptrdiff_t(start(ctb.motion) - start(ctb.units)), 0, 1);
     const ptrdiff_t row = sizeof(mv_field) << row_log2_;
-    prefetch_rows(start(ctb.motion), row, row << std::max(4 - int(unit_log2_), 0), 1 << ctb_log2_ >> 4);
+    prefetch_rows(reinterpret_cast<uintptr_t>(collocated_->tree->record(address).motion), row,
+                  row << std::max(4 - int(unit_log2_), 0), 1 << ctb_log2_ >> 4);
 }
 
 void motion_predictor::store(int x, int y, int width, int height, const mv_field& motion) {
@@ -286,14 +284,11 @@ bool motion_predictor::collocated_at(int x, int y, collocated_block& out) const 
     collocated_->wait_for_region(address, ctu_state::parsed);
 
     coding_tree_c& tree = *collocated_->tree;
-    const ctu_data_record data = tree.record(address);
-    const sps_t& sps = *ctu_->sps;
     const int inside = ((1 << ctb_log2_) - 1) & ~15; // motion is kept for every 16x16 samples
-    x &= inside, y &= inside;
-    if (data.units[unit_index(sps, x, y)].is(cu_record::intra)) return false;
-    out.motion = &data.motion[motion_index(sps, x, y)];
+    out.motion = &tree.record(address).motion[motion_index(*ctu_->sps, x & inside, y & inside)];
+    if (!out.motion->available()) return false;
     out.segment = &tree.segments[tree.segments.by_segment.region_of[address]];
-    return out.motion->available();
+    return out.segment->header.slice_type != slice_i; // I slices leave the motion that was there before
 }
 
 bool motion_predictor::collocated_vector(const collocated_block& from, unsigned list, int ref_idx,
