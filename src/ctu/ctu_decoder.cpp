@@ -8,6 +8,7 @@
 #include "dsp/residual/residual_tables.hpp"
 #include "hevcin_records.h"
 #include "platform/bitstream_error.hpp"
+#include "platform/prefetch.hpp"
 
 #include <algorithm>
 
@@ -50,6 +51,18 @@ void wait_for_samples(const ctu_context& ctu, picture_c& reference, int x, int y
 
 BaseCtuDecoder::BaseCtuDecoder(const allocator_pair& memory, entropy_c& entropy) : levels_(memory, 1) {
     entropy.levels = new (levels_.data()) coeff_buffers;
+}
+
+void BaseCtuDecoder::begin_ctu(const ctu_context& ctu) {
+    levels_[0].clear();
+    // Its samples are written when it has been parsed: by then their places are in the cache.
+    for (const picture_plane& plane : ctu.tree->picture.planes) {
+        const int shift = &plane != ctu.tree->picture.planes.data(), size = ctu.sps->CtbSizeY >> shift;
+        const ptrdiff_t first = (ctu.luma_y >> shift) * plane.stride + (ctu.luma_x >> shift);
+        const auto sample_size = ptrdiff_t(plane.sample_size());
+        prefetch_rows(reinterpret_cast<uintptr_t>(plane.origin + first * sample_size), size * sample_size,
+                      plane.stride * sample_size, size);
+    }
 }
 
 void BaseCtuDecoder::reconstruct_ctu(const ctu_context& ctu) {

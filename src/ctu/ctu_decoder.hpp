@@ -28,7 +28,7 @@ public:
     BaseCtuDecoder& operator=(const BaseCtuDecoder&) = delete;
 
     // Before the CTU is parsed.
-    void begin_ctu() { levels_[0].clear(); }
+    void begin_ctu(const ctu_context& ctu);
     // The CTU has just been parsed by the entropy_c. Those that it may refer to are reconstructed and not yet
     // filtered: left, above left, above and above right in this picture.
     void reconstruct_ctu(const ctu_context& ctu);

@@ -59,7 +59,7 @@ void region_decoder::wait_for_row_above(const picture_regions& regions, uint32_t
 bool region_decoder::decode_ctu(picture_regions& regions, uint32_t address) {
     picture_c& picture = regions.picture();
     const ctu_context ctu = make_ctu_context(*picture.tree, address);
-    decoder_->begin_ctu();
+    decoder_->begin_ctu(ctu);
     const bool segment_ended = entropy_.decode_coding_tree_unit(ctu);
     picture.advance(address, ctu_state::parsed);
     if (regions.division == picture_division::wavefront && ctu.column == 1)
