@@ -4,20 +4,6 @@
 
 namespace hevc::decoder::Filter {
 
-namespace {
-
-// A block's case depends on walks up to two CTUs back and one ahead.
-bool region_border_near(const filter_picture& p, const ctu_surroundings& s) {
-    if (!p.parallel) return false;
-    const int x1 = std::min(s.column + 1, p.columns - 1), y1 = std::min(s.row + 1, p.rows - 1);
-    for (int y = std::max(s.row - 2, 0); y <= y1; ++y)
-        for (int x = std::max(s.column - 2, 0); x <= x1; ++x)
-            if (p.region_of[y * p.columns + x] != p.region_of[s.address]) return true;
-    return false;
-}
-
-} // namespace
-
 sao_block_keys_of_ctu::sao_block_keys_of_ctu(const filter_picture& picture, const ctu_surroundings& around,
                                              int blocks, const picture_plane& plane)
     : picture_(picture),
@@ -25,8 +11,28 @@ sao_block_keys_of_ctu::sao_block_keys_of_ctu(const filter_picture& picture, cons
       blocks_(blocks),
       wide_((plane.width + 7) / 8),
       high_((plane.height + 7) / 8),
-      steps_(around, blocks, plane),
-      near_region_border_(region_border_near(picture, around)) {}
+      steps_(around, blocks, plane) {
+    if (!picture.parallel) return;
+    // Walks over one or two blocks in each direction are so short that cases depend on two CTUs back.
+    const int back = blocks < 4 ? 2 : 1, x0 = around.column, y0 = around.row;
+    for (int y = std::max(y0 - back, 0); y <= std::min(y0 + 1, picture.rows - 1); ++y)
+        for (int x = std::max(x0 - back, 0); x <= std::min(x0 + 1, picture.columns - 1); ++x)
+            if (picture.region_of[y * picture.columns + x] != picture.region_of[around.address]) {
+                other_regions_[std::clamp(y - y0, -1, 1) + 1] |= 1 << (std::clamp(x - x0, -1, 1) + 1);
+                near_region_border_ = true;
+            }
+}
+
+// May the case depend on CTUs of another region?
+bool sao_block_keys_of_ctu::depends_on_region(int column, int row) const {
+    if (!near_region_border_ || blocks_ < 4) return near_region_border_;
+    // From step 3 on, all that was filtered before and matters belongs to this walk.
+    const auto reach = [](int step, int last) { return (step < 3 ? 1 : 0) | 2 | (step == last ? 4 : 0); };
+    const int columns = reach(column, steps_.last_column), rows = reach(row, steps_.last_row);
+    for (int k = 0; k < 3; ++k)
+        if (rows >> k & 1 && other_regions_[k] & columns) return true;
+    return false;
+}
 
 sao_sides sao_block_keys_of_ctu::ordinary_sides(int column, int row) const {
     // Without a neighbour on the left the walk starts at step 1. One CTU further right, the 8 wide CTBs of a
@@ -54,7 +60,7 @@ sao_block_case sao_block_keys_of_ctu::at(int column, int row) const {
     // A CTB of a single block has its neighbours two CTUs back.
     const bool slice_border_near =
         blocks_ == 1 ? picture_.several_slices : !around_.one_slice && (column < 2 || row < 2);
-    if (near_region_border_ || slice_border_near) return near_border(column, row);
+    if (slice_border_near || depends_on_region(column, row)) return near_border(column, row);
     return {ordinary_sides(column, row).key(), 0, around_.address, around_.address};
 }
 

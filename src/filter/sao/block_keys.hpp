@@ -52,6 +52,7 @@ private:
     uint32_t ctb_of(int x, int y) const { return y / blocks_ * picture_.columns + x / blocks_; }
     uint32_t walker(int x, int y) const;
     uint64_t turn(int x, int y) const;
+    bool depends_on_region(int column, int row) const;
     sao_sides ordinary_sides(int column, int row) const;
     sao_block_case near_border(int column, int row) const;
 
@@ -59,7 +60,10 @@ private:
     const ctu_surroundings& around_;
     int blocks_, wide_, high_; // blocks in a CTB side, in the plane's rows and columns
     walk_range steps_;
-    bool near_region_border_;
+    bool near_region_border_ = false;
+    // Which CTUs around belong to another region: for the rows before, the own one and the next one, a bit
+    // for each such column.
+    std::array<uint8_t, 3> other_regions_{};
 };
 
 } // namespace hevc::decoder::Filter
