@@ -172,30 +172,27 @@ private:
 
     template <edge_direction Direction, bool TransformEdge>
     void find_in_edge(unsigned slot, const place& q, int step, int first_span, int last_span) {
-        const unsigned slot_before =
-            step > 0 ? slot
-                     : slot - (Direction == vertical_edges ? slot_of(true, false) : slot_of(false, true));
-        const filter_slice &slice = *around_.slice[slot], &slice_before = *around_.slice[slot_before];
+        const int last = 2 * last_step_ + 1; // index of a CTB's last segment
+        edge_sides sides{slot, slot, &at_[Direction][2 * step],
+                         &at_[Direction][step > 0 ? 2 * step - 1 : last]};
+        const filter_slice& slice = *around_.slice[slot];
         if (!slice.deblocking) return;
         if (step == 0) {
             if (!(Direction == vertical_edges ? around_.has_left : around_.has_above)) return;
-            if (&slice != &slice_before && !picture_.may_cross(around_.ctu[slot_before], around_.ctu[slot]))
+            sides.p_slot -= Direction == vertical_edges ? slot_of(true, false) : slot_of(false, true);
+            if (&slice != around_.slice[sides.p_slot] &&
+                !picture_.may_cross(around_.ctu[sides.p_slot], around_.ctu[slot]))
                 return;
         }
         const uint8_t* const beta_of = thresholds.beta.data() - lowest_index + slice.beta_offset;
         const luma_segment* const tc_of = thresholds.tc.data() - lowest_index + slice.tc_offset;
-
-        const int last = 2 * last_step_ + 1; // index of a CTB's last segment
-        const place_index &at_q = at_[Direction][2 * step],
-                          &at_p = at_[Direction][step > 0 ? 2 * step - 1 : last];
-        const auto &data = around_.data[slot], &data_before = around_.data[slot_before];
-        const block_info* const p_blocks = data_before.blocks + at_p.block;
-        const cu_record* const p_units = data_before.units + at_p.unit;
+        const block_info* const p_blocks = around_.data[sides.p_slot].blocks + sides.at_p->block;
+        const cu_record* const p_units = around_.data[sides.p_slot].units + sides.at_p->unit;
 
         auto& luma = edges_.luma[Direction][step];
         const place_index* across = &at_[!Direction][(2 * first_span - 2) & last];
         // Only blocks of 4x4 samples differ inside a span, and then the edge has no other span.
-        const block_info* const q_blocks = data.blocks + at_q.block;
+        const block_info* const q_blocks = around_.data[slot].blocks + sides.at_q->block;
         const unsigned q_coded =
             TransformEdge ? (q_blocks[across[0].block].coded & 1) | (q_blocks[across[1].block].coded & 1) << 1
                           : 0;
@@ -203,44 +200,60 @@ private:
         for (int span = first_span; span <= last_span; ++span, across += 2) {
             unsigned active = step > 0 ? due_[Direction][span].inside : due_[Direction][span].between;
             if (active == 0) continue;
-            const place_index &first = across[0], &second = across[1];
-            const block_info& p = p_blocks[first.block];
-            const bool intra = q_intra | (p_units[first.unit].flags & cu_record::intra);
+            const block_info& p = p_blocks[across[0].block];
+            const bool intra = q_intra | (p_units[across[0].unit].flags & cu_record::intra);
             if (!intra && active & ~q_coded) {
                 unsigned shown = q_coded;
-                if (TransformEdge) shown |= (p.coded & 1) | (p_blocks[second.block].coded & 1) << 1;
-                for (unsigned open = active & ~shown; open; open &= open - 1) {
-                    const uint16_t at = open & 1 ? first.motion : second.motion;
-                    if (!same_motion(data_before.motion[at_p.motion + at], slice_before,
-                                     data.motion[at_q.motion + at], slice))
-                        shown |= open & -open;
-                }
+                if (TransformEdge) shown |= (p.coded & 1) | (p_blocks[across[1].block].coded & 1) << 1;
+                if (active & ~shown) shown |= find_motion(sides, across, active & ~shown);
                 active &= shown;
                 if (active == 0) continue;
             }
 
             // Both segments lie between the same coding units: they differ in nothing else.
             const int qp = (p.qp + q.block->qp + 1) >> 1;
-            luma_segment segment = tc_of[qp + 2 * intra];
-            segment.beta = beta_of[qp];
-            if (p.filter_exempt) segment.tc_p = 0;
-            if (q.block->filter_exempt) segment.tc_q = 0;
+            luma_segment* const segment = &luma.segment[2 * span];
+            segment[0] = segment[1] = tc_of[qp + 2 * intra];
+            segment[0].beta = segment[1].beta = beta_of[qp];
+            if (p.filter_exempt | q.block->filter_exempt) {
+                if (p.filter_exempt) segment[0].tc_p = segment[1].tc_p = 0;
+                if (q.block->filter_exempt) segment[0].tc_q = segment[1].tc_q = 0;
+            }
             luma.active |= active << 2 * span;
-            luma.segment[2 * span] = luma.segment[2 * span + 1] = segment;
 
             // A segment of chroma goes with the half that lies at a crossing of chroma's edges, and waits
             // like it.
-            if (intra && step % 2 == 0 && active & (span % 2 == 0 ? 2 : 1)) {
-                auto& edge = edges_.chroma[Direction][step / 2];
-                edge.active |= 1u << span;
-                const int offsets[] = {picture_.cb_qp_offset, picture_.cr_qp_offset};
-                for (int c = 0; c < 2; ++c) {
-                    const uint8_t chroma_tc = tc_of[chroma_qp(qp + offsets[c]) + 2].tc;
-                    edge.segment[c][span] = {p.filter_exempt ? uint8_t{0} : chroma_tc,
-                                             q.block->filter_exempt ? uint8_t{0} : chroma_tc};
-                }
-            }
+            if (intra && step % 2 == 0 && active & (span % 2 == 0 ? 2 : 1))
+                add_chroma(edges_.chroma[Direction][step / 2], span, tc_of + 2, qp, p, *q.block);
         }
+    }
+
+    // Both are called less often than the loop above turns: inside of it, they would take its registers.
+    struct edge_sides {
+        unsigned slot, p_slot;
+        const place_index *at_q, *at_p;
+    };
+    // Those segments between whose sides the motion changes.
+    [[gnu::noinline]] unsigned find_motion(const edge_sides& sides, const place_index* across,
+                                           unsigned segments) const {
+        const mv_field* const p = around_.data[sides.p_slot].motion + sides.at_p->motion;
+        const mv_field* const q = around_.data[sides.slot].motion + sides.at_q->motion;
+        unsigned found = 0;
+        for (unsigned k = 0; k < 2; ++k)
+            if (const uint16_t at = across[k].motion; segments >> k & 1)
+                found |= unsigned{!same_motion(p[at], *around_.slice[sides.p_slot], q[at],
+                                               *around_.slice[sides.slot])}
+                         << k;
+        return found;
+    }
+    [[gnu::noinline]] void add_chroma(ctu_edges::chroma_edge& edge, int span, const luma_segment* tc_of,
+                                      int qp, const block_info& p, const block_info& q) const {
+        const int offsets[] = {picture_.cb_qp_offset, picture_.cr_qp_offset};
+        for (int c = 0; c < 2; ++c) {
+            const uint8_t tc = tc_of[chroma_qp(qp + offsets[c])].tc;
+            edge.segment[c][span] = {p.filter_exempt ? uint8_t{0} : tc, q.filter_exempt ? uint8_t{0} : tc};
+        }
+        edge.active |= 1u << span;
     }
 
     const filter_picture& picture_;

@@ -220,7 +220,7 @@ template <class Luma, class Chroma> void CtuFilter<Luma, Chroma>::run(uint32_t a
 }
 
 template <class Luma, class Chroma> bool CtuFilter<Luma, Chroma>::needs_finishing(uint32_t address) const {
-    return chroma_waits(address) || look_around(*picture_, address).foreign();
+    return picture_->parallel && (chroma_waits(address) || look_around(*picture_, address).foreign());
 }
 
 // The chroma CTBs of 16x16 CTUs hold a single block: two passes over them would leave nothing to stand on.

@@ -5,7 +5,7 @@
 namespace hevc::decoder::Filter {
 
 ctu_surroundings look_around(const filter_picture& p, uint32_t address) {
-    ctu_surroundings s{};
+    ctu_surroundings s;
     const uint32_t a = address, w = p.columns;
     s.address = a;
     s.column = static_cast<int>(a % w);
@@ -19,11 +19,9 @@ ctu_surroundings look_around(const filter_picture& p, uint32_t address) {
     s.ctu[left_ctu] = s.has_left ? a - 1 : a;
     s.ctu[above_ctu] = s.has_above ? a - w : a;
     s.ctu[above_left_ctu] = s.has_left && s.has_above ? a - w - 1 : a;
-    if (p.parallel) {
-        s.foreign_left = p.foreign(a, s.ctu[left_ctu]);
-        s.foreign_above = p.foreign(a, s.ctu[above_ctu]);
-        s.foreign_above_left = p.foreign(a, s.ctu[above_left_ctu]);
-    }
+    s.foreign_left = p.foreign(a, s.ctu[left_ctu]);
+    s.foreign_above = p.foreign(a, s.ctu[above_ctu]);
+    s.foreign_above_left = p.foreign(a, s.ctu[above_left_ctu]);
     s.one_slice = true;
     for (unsigned k = 0; k < 4; ++k) {
         s.data[k] = p.record(s.ctu[k]);
