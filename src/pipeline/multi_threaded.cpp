@@ -18,22 +18,6 @@ uint32_t wanted_threads(const decoder_c& decoder) {
     return threads ? threads : cpu_count();
 }
 
-namespace {
-
-// To put a worker to sleep and wake it takes longer than most CTUs. So it looks on for a moment, but leaves
-// the processor to whoever else has work for it.
-bool comes_soon(const ctu_progress& ctu, ctu_state state) {
-    using std::chrono::steady_clock;
-    const auto end = steady_clock::now() + std::chrono::microseconds(100);
-    do {
-        if (ctu.reached(state)) return true;
-        std::this_thread::yield();
-    } while (steady_clock::now() < end);
-    return false;
-}
-
-} // namespace
-
 struct mtp::picture_in_flight final : CExtAllacator {
     picture_in_flight(const allocator_pair& memory, picture_division division)
         : CExtAllacator(memory), regions(memory, division, true) {}
@@ -161,13 +145,13 @@ void mtp::part_ended(DecodingTask& task) {
     task.part_ = next_part();
     if (task.part_.picture) return task.start();
     idle_tasks_.push_back(&task);
-    changed_.notify_all();
+    if (is_idle()) changed_.notify_all();
 }
 
 void mtp::end_pictures(std::unique_lock<std::mutex>& lock) {
-    if (ending_) return; // that thread looks again
-    ending_ = true;
-    while (!in_flight_.empty() && in_flight_.front()->has_ended()) {
+    const auto first_has_ended = [this] { return !in_flight_.empty() && in_flight_.front()->has_ended(); };
+    if (ending_ || !first_has_ended()) return; // whoever is ending pictures looks again
+    for (ending_ = true; first_has_ended(); pictures_ended_++) {
         picture_in_flight& entry = *in_flight_.front();
         lock.unlock(); // the host is called
         if (entry.damaged) report_damage(*entry.picture);
@@ -175,12 +159,26 @@ void mtp::end_pictures(std::unique_lock<std::mutex>& lock) {
         lock.lock();
         spare_.push_back(std::move(in_flight_.front()));
         in_flight_.erase(in_flight_.begin());
-        pictures_ended_++;
         changed_.notify_all();
     }
     ending_ = false;
-    changed_.notify_all();
 }
+
+namespace {
+
+// To put a worker to sleep and wake it takes longer than most CTUs. So it looks on for a moment, but leaves
+// the processor to whoever else has work for it.
+bool comes_soon(const ctu_progress& ctu, ctu_state state) {
+    using std::chrono::steady_clock;
+    const auto end = steady_clock::now() + std::chrono::microseconds(100);
+    do {
+        if (ctu.reached(state)) return true;
+        std::this_thread::yield();
+    } while (steady_clock::now() < end);
+    return false;
+}
+
+} // namespace
 
 void mtp::wait_for_ctu(ctu_progress& ctu, ctu_state state) {
     // In a single picture nearly every wait is for the row above, which is about to complete the next CTU.
@@ -215,8 +213,7 @@ bool mtp::workers_need_pictures() const {
 
 void mtp::wait_idle() {
     std::unique_lock lock(mutex_);
-    changed_.wait(lock,
-                  [this] { return in_flight_.empty() && !ending_ && idle_tasks_.size() == tasks_.size(); });
+    changed_.wait(lock, [this] { return is_idle(); });
 }
 
 bool mtp::config_differs(const param_set_refs& refs) const {

@@ -45,6 +45,7 @@ private:
     part next_part();
     void start_tasks();
     bool workers_need_pictures() const;
+    bool is_idle() const { return in_flight_.empty() && !ending_ && idle_tasks_.size() == tasks_.size(); }
     void end_pictures(std::unique_lock<std::mutex>& lock);
 
     void run_part(region_decoder& decoder, const part& part);

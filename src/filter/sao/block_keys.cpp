@@ -1,6 +1,7 @@
 #include "filter/sao/block_keys.hpp"
 
 #include <algorithm>
+#include <bit>
 
 namespace hevc::decoder::Filter {
 
@@ -9,6 +10,7 @@ sao_block_keys_of_ctu::sao_block_keys_of_ctu(const filter_picture& picture, cons
     : picture_(picture),
       around_(around),
       blocks_(blocks),
+      blocks_log2_(std::countr_zero(unsigned(blocks))),
       wide_((plane.width + 7) / 8),
       high_((plane.height + 7) / 8),
       steps_(around, blocks, plane) {
@@ -80,20 +82,21 @@ bool sao_block_keys_of_ctu::exists(int x, int y, uint32_t from) const {
 }
 
 // The CTU whose walk covers a block: the one after it, if the filters can reach that.
-uint32_t sao_block_keys_of_ctu::walker(int x, int y) const {
+sao_block_keys_of_ctu::place sao_block_keys_of_ctu::walker(int x, int y) const {
     const uint32_t own = ctb_of(x, y);
-    int column = (x + 1) / blocks_, row = (y + 1) / blocks_;
-    if (column > x / blocks_ && (column == picture_.columns || picture_.apart(own, own + 1))) --column;
-    if (row > y / blocks_ && (row == picture_.rows || picture_.apart(own, own + picture_.columns))) --row;
-    return row * picture_.columns + column;
+    int column = (x + 1) >> blocks_log2_, row = (y + 1) >> blocks_log2_;
+    if (column > x >> blocks_log2_ && (column == picture_.columns || picture_.apart(own, own + 1))) --column;
+    if (row > y >> blocks_log2_ && (row == picture_.rows || picture_.apart(own, own + picture_.columns)))
+        --row;
+    return {column, row};
 }
 
 // Blocks with equal turns are filtered in the same walk; a lower turn comes first.
 uint64_t sao_block_keys_of_ctu::turn(int x, int y) const {
-    const uint32_t a = walker(x, y);
-    const int column = x + 1 - blocks_ * static_cast<int>(a % picture_.columns);
-    const int row = y + 1 - blocks_ * static_cast<int>(a / picture_.columns);
-    const bool left = column < 2 && a % picture_.columns != 0, above = row < 2 && a >= picture_.columns;
+    const place ctu = walker(x, y);
+    const uint32_t a = address_of(ctu);
+    const bool left = ctu.column != 0 && x + 1 - (ctu.column << blocks_log2_) < 2,
+               above = ctu.row != 0 && y + 1 - (ctu.row << blocks_log2_) < 2;
     const bool waits = (left && picture_.foreign(a, a - 1)) ||
                        (above && picture_.foreign(a, a - picture_.columns)) ||
                        (left && above && picture_.foreign(a, a - picture_.columns - 1));
@@ -133,7 +136,7 @@ sao_block_case sao_block_keys_of_ctu::near_border(int column, int row) const {
     sides.full = flags != implied_flags(sides) || (picture_.parallel && other_tile);
 
     // The four blocks around sample (8, 8) of a CTB can have four turns in nearly any order.
-    const int px = x / blocks_ * blocks_, py = y / blocks_ * blocks_;
+    const int px = x & -blocks_, py = y & -blocks_;
     if (x < px + 2 && y < py + 2 && px + 1 < wide_ && py + 1 < high_) {
         std::array<uint64_t, 4> turns;
         for (int k = 0; k < 4; ++k) turns[k] = turn(px + (k & 1), py + (k >> 1));
@@ -146,8 +149,9 @@ sao_block_case sao_block_keys_of_ctu::near_border(int column, int row) const {
             flags |= deferred_corner | (last == x - px + 2 * (y - py) ? settled_corner : 0u);
         }
     }
-    return {sides.key(), flags, sides.right == ahead::earlier ? walker(x + 1, y) : around_.address,
-            sides.bottom == ahead::earlier ? walker(x, y + 1) : around_.address};
+    return {sides.key(), flags,
+            sides.right == ahead::earlier ? address_of(walker(x + 1, y)) : around_.address,
+            sides.bottom == ahead::earlier ? address_of(walker(x, y + 1)) : around_.address};
 }
 
 } // namespace hevc::decoder::Filter

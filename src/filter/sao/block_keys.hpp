@@ -49,8 +49,12 @@ public:
 
 private:
     bool exists(int x, int y, uint32_t from) const;
-    uint32_t ctb_of(int x, int y) const { return y / blocks_ * picture_.columns + x / blocks_; }
-    uint32_t walker(int x, int y) const;
+    struct place {
+        int column, row; // of a CTU
+    };
+    uint32_t address_of(place ctu) const { return ctu.row * picture_.columns + ctu.column; }
+    uint32_t ctb_of(int x, int y) const { return address_of({x >> blocks_log2_, y >> blocks_log2_}); }
+    place walker(int x, int y) const;
     uint64_t turn(int x, int y) const;
     bool depends_on_region(int column, int row) const;
     sao_sides ordinary_sides(int column, int row) const;
@@ -58,7 +62,7 @@ private:
 
     const filter_picture& picture_;
     const ctu_surroundings& around_;
-    int blocks_, wide_, high_; // blocks in a CTB side, in the plane's rows and columns
+    int blocks_, blocks_log2_, wide_, high_; // blocks in a CTB side, in the plane's rows and columns
     walk_range steps_;
     bool near_region_border_ = false;
     // Which CTUs around belong to another region: for the rows before, the own one and the next one, a bit
