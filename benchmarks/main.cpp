@@ -17,7 +17,8 @@ constexpr char usage[] =
     "  --seconds=S     length of a measurement (1)\n"
     "  --rounds=N      measurements whose median counts (3)\n"
     "  --threads=N,... numbers of threads (1,2,4,8)\n"
-    "benchmarks/make_streams makes streams for it.\n";
+    "benchmarks/make_streams makes streams for it, benchmarks/streams holds one with tiles\n"
+    "and one with slices.\n";
 
 constexpr struct {
     const char* name;
