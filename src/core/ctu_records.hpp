@@ -2,6 +2,8 @@
 // filter and later pictures (temporal motion) read it.
 #pragma once
 
+#include <array>
+#include <bit>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
@@ -29,9 +31,8 @@ struct cu_record {
 
 // One for each minimum transform block, in z-scan order inside the CTB.
 struct block_info {
-    uint8_t depth;   // CtbLog2SizeY - log2TrafoSize; the coding-tree depth where no transform tree is coded
-    uint8_t coded;   // bits 0 to 2: cbf_luma, cbf_cb, cbf_cr; bits 4 to 6: transform_skip_flag of each
-    uint8_t dc_only; // bits 0 to 2: only the DC coefficient of Y, Cb, Cr is not zero
+    uint8_t depth; // CtbLog2SizeY - log2TrafoSize; the coding-tree depth where no transform tree is coded
+    uint8_t coded; // bits 0 to 2: cbf_luma, cbf_cb, cbf_cr; bits 4 to 6: transform_skip_flag of each
     uint8_t filter_exempt; // 1: the in-loop filters leave the block as it is (lossless, or PCM if so coded)
     int8_t qp;             // QpY
 };
@@ -44,6 +45,20 @@ struct mv_field {
     bool available() const { return ref_idx[0] >= 0 || ref_idx[1] >= 0; }
     bool operator==(const mv_field& other) const { return std::memcmp(this, &other, sizeof other) == 0; }
 };
+
+// Fills `rows` runs of `count` records above. Compilers store structures piece by piece; four of these, as
+// words, are whole vector registers.
+template <class Record>
+void fill_records(Record* first, size_t count, const Record& record, size_t rows = 1, size_t stride = 0) {
+    using words = std::array<uint32_t, sizeof(Record) / 4>;
+    std::array<words, 4> four;
+    four.fill(std::bit_cast<words>(record));
+    for (; rows; --rows, first += stride) {
+        Record* at = first;
+        for (size_t left = count; left >= 4; left -= 4, at += 4) std::memcpy(at, &four, sizeof four);
+        for (; at != first + count; ++at) std::memcpy(at, &four, sizeof(Record));
+    }
+}
 
 struct sao_params {
     uint8_t type;          // SaoTypeIdx: 0 off, 1 band offset, 2 edge offset

@@ -76,7 +76,7 @@ void entropy_c::decode_coding_quadtree(int x, int y, unsigned depth) {
     cu.record.depth = uint8_t(depth);
     cu.skip_context = (left && left->is(cu_record::skipped)) + (above && above->is(cu_record::skipped));
     decode_coding_unit(cu);
-    std::fill_n(ctu_->data.units + cu.unit, cu.unit_count, cu.record);
+    fill_records(ctu_->data.units + cu.unit, cu.unit_count, cu.record);
 }
 
 // 7.3.8.5
@@ -150,8 +150,8 @@ void entropy_c::decode_pcm_samples(const coding_unit& cu) {
 
 // No transform tree: one block as large as the coding unit.
 void entropy_c::mark_uncoded(const coding_unit& cu) {
-    std::fill_n(ctu_->data.blocks + cu.block, cu.block_count,
-                block_info{cu.record.depth, 0, 0, cu.filter_exempt, int8_t(qp_)});
+    const block_info info{cu.record.depth, 0, cu.filter_exempt, int8_t(qp_)};
+    fill_records(ctu_->data.blocks + cu.block, cu.block_count, info);
 }
 
 } // namespace dec_hevc_core

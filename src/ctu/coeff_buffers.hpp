@@ -19,6 +19,7 @@ struct coeff_buffers {
     // Which sub-blocks of 4x4 a transform block has coded: see dsp/residual/residual_tables.hpp. By the index
     // of its first level / 16.
     std::array<std::array<uint64_t, size / 16>, 3> coded;
+    std::array<std::array<bool, size / 16>, 3> dc_only;       // the first level is the only one, likewise
     std::array<int, 3> highest{size - 1, size - 1, size - 1}; // no index above these has been written
 
     // block: index of a minimum transform block in z-scan order inside the CTB.

@@ -160,8 +160,10 @@ void BaseCtuDecoder::add_residual(const cu_record& cu, const block& unit, unsign
     const dequant_params params{level_scale_table[qp % 6], uint8_t(qp / 6),
                                 uint8_t(plane.depth + log2_size - 5)};
     const scaling_list_view lists{pps.scaling_factors, pps.scaling_dc, pps.scaling_list_enabled_flag};
-    const auto reconstruct = info.dc_only >> component & 1 ? residual_reconstruct_dc : residual_reconstruct;
-    const uint64_t coded = levels_[0].coded[component][first_level(component, unit) / 16];
+    const unsigned place = first_level(component, unit) / 16;
+    const uint64_t coded = levels_[0].coded[component][place];
+    const auto reconstruct =
+        levels_[0].dc_only[component][place] ? residual_reconstruct_dc : residual_reconstruct;
     reconstruct(levels, coded, dst, lists, params, uint8_t(log2_size), uint16_t(plane.stride),
                 uint8_t(component), cu.is(cu_record::intra), info.coded >> (4 + component) & 1,
                 uint8_t(plane.depth));

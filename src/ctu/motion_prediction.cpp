@@ -71,9 +71,8 @@ void motion_predictor::prefetch_collocated(uint32_t address) const {
 }
 
 void motion_predictor::store(int x, int y, int width, int height, const mv_field& motion) {
-    mv_field* row = motion_ + (y >> unit_log2_ << row_log2_) + (x >> unit_log2_);
-    for (int rows = height >> unit_log2_; rows; --rows, row += size_t{1} << row_log2_)
-        std::fill_n(row, width >> unit_log2_, motion);
+    fill_records(motion_ + (y >> unit_log2_ << row_log2_) + (x >> unit_log2_), size_t(width) >> unit_log2_,
+                 motion, size_t(height) >> unit_log2_, size_t{1} << row_log2_);
 }
 
 // The block is predicted when its whole CTU has been parsed: by then its samples are in the cache.

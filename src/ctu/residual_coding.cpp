@@ -160,7 +160,7 @@ void entropy_c::decode_residual(const coding_unit& cu, unsigned component, unsig
         info.coded |= 16 << component;
 
     position last = decode_last_position(bins, contexts, luma, log2_size);
-    if (last.x + last.y == 0) info.dc_only |= 1 << component;
+    levels->dc_only[component][start / 16] = last.x + last.y == 0;
     if (scan == scan_vertical) std::swap(last.x, last.y);
 
     const uint8_t* const places = sub_blocks[scan].place[log2_size - 2];

@@ -74,9 +74,9 @@ void entropy_c::decode_transform_unit(const coding_unit& cu, const transform_nod
     if (coded && pps_->cu_qp_delta_enabled_flag && !qp_delta_coded_) decode_cu_qp_delta();
 
     block_info* const blocks = ctu_->data.blocks + node.block;
-    std::fill_n(blocks, size_t{1} << 2 * (node.log2_size - sps_->MinTbLog2SizeY),
-                block_info{uint8_t(sps_->CtbLog2SizeY - node.log2_size), uint8_t(coded), 0, cu.filter_exempt,
-                           int8_t(qp_)});
+    const block_info info{uint8_t(sps_->CtbLog2SizeY - node.log2_size), uint8_t(coded), cu.filter_exempt,
+                          int8_t(qp_)};
+    fill_records(blocks, size_t{1} << 2 * (node.log2_size - sps_->MinTbLog2SizeY), info);
     if (!coded) return;
 
     constexpr unsigned diagonal = scan_diagonal;

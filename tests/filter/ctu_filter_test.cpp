@@ -238,7 +238,7 @@ private:
             return;
         }
         mark(transform_edge, x, y, size, size);
-        const block_info b{depth, static_cast<uint8_t>(!skipped && chance(2)), 0, exempt, qp};
+        const block_info b{depth, static_cast<uint8_t>(!skipped && chance(2)), exempt, qp};
         for (int v = 0; v < size; v += 4)
             for (int h = 0; h < size; h += 4) record(x, y).blocks[z(x + h, y + v, 2)] = b;
     }
