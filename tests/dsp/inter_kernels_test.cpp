@@ -47,6 +47,9 @@ struct interpolation {
         return taps == 8 ? luma_filter_coefficients[fraction] : chroma_filter_coefficients[fraction];
     }
     int way() const { return 2 * (fraction_x != 0) + (fraction_y != 0); }
+    // Samples that the filter of a direction needs around a block.
+    int before(int fraction) const { return fraction ? taps / 2 - 1 : 0; }
+    int after(int fraction) const { return fraction ? taps / 2 : 0; }
 
     // predSampleLX at 14 bits (8.5.3.3.3), the last filter rounded by `round`.
     int operator()(plane& p, int x, int y, int round = 0) const {
@@ -163,10 +166,17 @@ TEST_P(InterKernels, FilterByTheFormula) {
                     expected_intermediate[size_t(y * 64 + x)] = int16_t(value - 8192);
                 }
 
+            // What a kernel may read, and no memory behind it: the sanitizers see a row too many.
+            const auto at = [&](int x, int y) { return static_cast<const uint8_t*>(source.at(x, y)); };
+            const uint8_t* first = at(left - f.before(f.fraction_x), top - f.before(f.fraction_y));
+            const uint8_t* last =
+                at(left + width + f.after(f.fraction_x), top + height - 1 + f.after(f.fraction_y)) + 8;
+            const std::vector<uint8_t> readable(first, last);
+            const uint8_t* block = readable.data() + (at(left, top) - first);
+
             auto run = [&](auto table, void* dst) {
-                (kernels.*table)[depth - 8][place][way](dst, source.at(left, top), uint8_t(height),
-                                                        plane::stride, f.coef(f.fraction_x),
-                                                        f.coef(f.fraction_y), &weights);
+                (kernels.*table)[depth - 8][place][way](dst, block, uint8_t(height), plane::stride,
+                                                        f.coef(f.fraction_x), f.coef(f.fraction_y), &weights);
             };
             run(component.uni, samples.at(left, top));
             run(component.weighted, weighted.at(left, top));
