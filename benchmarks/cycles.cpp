@@ -10,14 +10,15 @@ double thread_time() {
 }
 
 double cycles_per_second() {
-    constexpr int rounds = 500000, chain = 8; // each addition waits one cycle for the one before
+    // Each addition waits one cycle for the one before; additions of a constant take some processors no time.
+    constexpr int rounds = 500000, chain = 8;
     double best = 0;
     for (int attempt = 0; attempt < 5; ++attempt) {
         const double start = thread_time();
-        unsigned long sum = 0;
+        unsigned long sum = 1;
         for (int i = 0; i < rounds; ++i)
-            asm volatile("add $1, %0\n add $1, %0\n add $1, %0\n add $1, %0\n"
-                         "add $1, %0\n add $1, %0\n add $1, %0\n add $1, %0"
+            asm volatile("add %0, %0\n add %0, %0\n add %0, %0\n add %0, %0\n"
+                         "add %0, %0\n add %0, %0\n add %0, %0\n add %0, %0"
                          : "+r"(sum));
         best = std::max(best, rounds * chain / (thread_time() - start));
     }
