@@ -4,6 +4,7 @@
 
 #include "dsp/inter/filter_coefficients.hpp"
 
+#include <array>
 #include <cstdio>
 #include <random>
 
@@ -12,15 +13,16 @@ using namespace hevc::decoder::Filter;
 
 namespace {
 
-// Memory for one block and all around it, the same for every kernel.
+// Memory for one block and all around it, the same for every kernel, and aligned like the decoder's.
 struct scratch {
     static constexpr uint16_t stride = 2112;
-    std::vector<uint16_t> source, target;
-    std::vector<int16_t> levels, deltas;
+    alignas(64) std::array<uint16_t, stride * 100> source, target;
+    alignas(64) std::array<int16_t, 64 * 64> levels;
+    std::array<int16_t, stride * 100> deltas{};
     uint8_t factors[64];
     static constexpr uint64_t coded = 0x0303; // the sub-blocks of `levels` that are not 0
 
-    scratch() : source(stride * 100), target(stride * 100), levels(64 * 64), deltas(stride * 100) {
+    scratch() : target{} {
         std::minstd_rand random;
         for (uint16_t& sample : source) sample = random() & 0xFF;
         for (size_t i = 0; i < levels.size(); ++i)
@@ -76,7 +78,7 @@ private:
 
 void report_kernels(const std::vector<stream>&, const report_options& options) {
     const kernel_tables &slow = portable_kernels, &fast = fastest_kernels();
-    scratch memory;
+    static scratch memory;
     std::puts("times faster             kernels  lowest  median highest");
 
     const auto filter = [&](const char* name, inter_filter_table inter_kernel_tables::*table, bool luma) {
