@@ -12,7 +12,8 @@ using namespace dec_hevc_core;
 
 namespace {
 
-// Parses every picture once more when it has been decoded, which writes the same records again.
+// Parses every picture once more when it has been decoded, which writes the same records again; but
+// not those with wavefronts or tiles.
 class parsing_host final : i_dec_callbacks, i_ext_func {
 public:
     explicit parsing_host(const stream& stream) {
@@ -34,8 +35,7 @@ public:
 private:
     uint8_t on_picture_decoded(i_picture& decoded) override {
         const auto& picture = static_cast<const picture_c&>(decoded);
-        if (picture.pps->entropy_coding_sync_enabled_flag || picture.pps->tiles_enabled_flag)
-            throw std::runtime_error("only slices without wavefronts and tiles can be measured");
+        if (picture.pps->entropy_coding_sync_enabled_flag || picture.pps->tiles_enabled_flag) return 0;
         coding_tree_c& tree = *picture.tree;
         const double start = thread_time();
         segment_position at;
@@ -77,9 +77,13 @@ void report_syntax(const std::vector<stream>& streams, const report_options& opt
         for (unsigned round = 0; round < options.rounds; ++round) {
             const double clock_rate = cycles_per_second();
             const parsing_host host(stream);
+            if (host.bits == 0) break;
             rates.push_back(1e-6 * host.bits / host.seconds);
             cycles.push_back(clock_rate * host.seconds / host.bits);
         }
-        std::printf("%-20s %6.0f %11.1f\n", stream.name.c_str(), median(rates), median(cycles));
+        if (rates.empty())
+            std::printf("%-20s not measured: it has wavefronts or tiles\n", stream.name.c_str());
+        else
+            std::printf("%-20s %6.0f %11.1f\n", stream.name.c_str(), median(rates), median(cycles));
     }
 }
