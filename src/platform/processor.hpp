@@ -4,8 +4,7 @@
 
 #include <cstdint>
 
-// Bits of the processor feature word that choose kernels. SSE2 and SSSE3 kernels go by their own bit, the
-// SSE4 kernels (built for SSE4.1) by the bit of SSE4.2.
+// Bits of the processor feature word. Kernels are chosen by those of SSE2 and SSSE3.
 enum cpu_feature : std::uint32_t {
     cpu_mmx = 0x20,
     cpu_3dnow = 0x80,

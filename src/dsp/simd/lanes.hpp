@@ -12,8 +12,6 @@
 
 #if defined(__AVX2__)
 #define SIMD_SET avx2
-#elif defined(__SSE4_1__)
-#define SIMD_SET sse4
 #elif defined(__SSSE3__)
 #define SIMD_SET ssse3
 #else
