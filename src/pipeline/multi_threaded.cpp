@@ -59,8 +59,8 @@ mtp::mtp(const allocator_pair& memory, type asked_for, const param_set_refs& ref
       spare_(memory),
       tasks_(memory),
       idle_tasks_(memory) {
-    // Pictures in flight keep many tasks waiting for each other, each in its place. In a single picture more
-    // tasks than workers would only wait.
+    // Pictures in flight mostly wait for each other, so there are more of them than workers, and a task waits
+    // in the middle of its part. In a single picture more tasks than workers would only wait.
     const uint32_t workers = pool_.worker_count();
     const uint32_t pictures = one_picture() ? 1 : std::min(2 * workers + 8, dpb_c::max_pictures);
     const uint32_t tasks = one_picture() ? workers : workers + std::min(5 * workers, 256u);
