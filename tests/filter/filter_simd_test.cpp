@@ -91,7 +91,7 @@ void compare_sao(sao_kernel<Sample> portable, sao_kernel<Sample> faster, int typ
                           {}};
         for (int k = 1; k < 5; ++k)
             params.offset[k] = static_cast<int16_t>(pick(-largest, largest) * (1 << scale));
-        const int width = 2 * pick(1, 20), height = pick(1, 40);
+        const int width = fused ? pick(1, 40) : 2 * pick(1, 20), height = pick(1, 40);
         const ptrdiff_t first = 2 * stride + 2;
         portable({want.data() + first, stride, want_deltas.data() + first, stride}, params, width, height);
         faster({got.data() + first, stride, got_deltas.data() + first, stride}, params, width, height);

@@ -174,15 +174,25 @@ SIMD_INLINE void write_deltas(const sao_area<Sample>& area, int width, int heigh
             store_row<bytes>(d, deltas);
         }
     };
-    // Where deltas are added, one wide strip beats several narrow ones, even if some of its columns lie
-    // behind the last one: zeros are added there.
-    constexpr int widest_strip = widest_bytes / sizeof(Sample),
-                  least = Fused ? widest_strip / 2 + 1 : widest_strip;
+    constexpr int widest_strip = widest_bytes / sizeof(Sample);
     int x = 0;
-    for (; width - x >= least; x += widest_strip) strip(constant<widest_strip>{}, x);
-    if (x < width)
-        for_strips<widest_strip>(width - x, [&](auto columns, int more)
-                                                SIMD_INLINE_LAMBDA { strip(columns, x + more); });
+    for (; width - x >= widest_strip; x += widest_strip) strip(constant<widest_strip>{}, x);
+    const int rest = width - x;
+    if constexpr (!Fused) {
+        if (rest > 0)
+            for_strips<widest_strip>(rest, [&](auto columns, int more)
+                                               SIMD_INLINE_LAMBDA { strip(columns, x + more); });
+    } else if (rest > 0) {
+        // One strip beats several narrow ones, even if some of its columns lie behind the last one: zeros are
+        // added there.
+        constexpr int narrowest = widest_strip > 8 ? widest_strip / 4 : 4;
+        if (rest > widest_strip / 2)
+            strip(constant<widest_strip>{}, x);
+        else if (rest > narrowest)
+            strip(constant<widest_strip / 2>{}, x);
+        else
+            strip(constant<narrowest>{}, x);
+    }
 }
 
 template <class Sample, bool Fused>

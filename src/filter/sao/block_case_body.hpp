@@ -120,16 +120,23 @@ private:
             if (first_column < 0) add(b, -1, std::max(first_row, 0), -1, h - 2);
             return;
         }
-        const bool fused = first_column < 0 && first_row < 0;
-        kernel(b, fused)(b.area, *b.params, w, h);
-        if (b.params->type == 2) {
-            const auto [x, y] = sao_directions[b.params->edge_class];
-            if (x != 0 && k.left == back::none) clear(b, 0, 0, 0, h - 1);
-            if (x != 0 && k.right == ahead::none) clear(b, w - 1, 0, w - 1, h - 1);
-            if (y != 0 && k.top == back::none) clear(b, 0, 0, w - 1, 0);
-            if (y != 0 && k.bottom == ahead::none) clear(b, 0, h - 1, w - 1, h - 1);
+        // Edge offset leaves samples as they are that have no neighbour to compare with.
+        const auto [x, y] = b.params->type == 2 ? sao_directions[b.params->edge_class] : sao_direction{0, 0};
+        const bool no_left = k.left == back::none, no_top = k.top == back::none;
+        const int c0 = no_left && x != 0, r0 = no_top && y != 0;
+        if (k.left != back::later && k.top != back::later) {
+            // Nothing waits where no neighbour is.
+            if (no_left) clear(b, c0 - 1, no_top ? r0 - 1 : c0 - 1, c0 - 1, h - 1);
+            if (no_top) clear(b, no_left ? c0 - 1 : r0 - 1, r0 - 1, w - 1, r0 - 1);
+            kernel(b, true)(b.area.at(c0, r0), *b.params, w - c0, h - r0);
+        } else {
+            kernel(b, false)(b.area, *b.params, w, h);
+            if (c0) clear(b, 0, 0, 0, h - 1);
+            if (r0) clear(b, 0, 0, w - 1, 0);
+            add(b, first_column, first_row, w - 2, h - 2);
         }
-        if (!fused) add(b, first_column, first_row, w - 2, h - 2);
+        if (x != 0 && k.right == ahead::none) clear(b, w - 1, 0, w - 1, h - 1);
+        if (y != 0 && k.bottom == ahead::none) clear(b, 0, h - 1, w - 1, h - 1);
     }
 
     static sao_kernel<Sample> kernel(const context& b, bool fused) {
