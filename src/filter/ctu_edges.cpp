@@ -91,9 +91,10 @@ public:
     // Every transform block has an edge on its left and above it. Of the CTBs before, only the last row or
     // column of blocks counts.
     void run() {
-        const uint8_t* const raster = dec_hevc_core::z_to_raster(picture_.ctb_log2 - 3u);
-        for (int z = 0, steps = last_step_ + 1; z < steps * steps;) {
-            const int column = raster[z] % steps, row = raster[z] / steps;
+        const unsigned steps_log2 = picture_.ctb_log2 - 3u;
+        const uint8_t* const raster = dec_hevc_core::z_to_raster(steps_log2);
+        for (int z = 0; z < 1 << 2 * steps_log2;) {
+            const int column = raster[z] & last_step_, row = raster[z] >> steps_log2;
             if (column >= columns_ || row >= rows_) {
                 ++z;
                 continue;
