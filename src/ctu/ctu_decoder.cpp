@@ -24,6 +24,11 @@ int keep_near_picture(int mv, int position, int size, int ctb_size) {
 
 // Another picture in flight may still be working on the part that a block refers to.
 void wait_for_samples(const ctu_context& ctu, picture_c& reference, int x, int y, int width, int height) {
+    // With a single slice and tile, all above and left of a complete CTU is complete.
+    const bool one_walk =
+        reference.tree->segments.by_slice.count() == 1 && reference.tree->tiles->count() == 1;
+    if (one_walk && reference.reached(reference.ctu_count() - 1, ctu_state::complete)) return;
+
     const sps_t& sps = *ctu.sps;
     struct span {
         int first, last;
@@ -37,8 +42,7 @@ void wait_for_samples(const ctu_context& ctu, picture_c& reference, int x, int y
     };
     span columns = ctbs(x, width, sps.pic_width_in_luma_samples, sps.PicWidthInCtbsY);
     span rows = ctbs(y, height, sps.pic_height_in_luma_samples, sps.PicHeightInCtbsY);
-    // With a single slice and tile, all above and left of a complete CTU is complete.
-    if (reference.tree->segments.by_slice.count() == 1 && reference.tree->tiles->count() == 1) {
+    if (one_walk) {
         columns.first = columns.last;
         rows.first = rows.last;
     }
@@ -182,7 +186,7 @@ void BaseCtuDecoder::predict_inter_block(int x, int y, int width, int height) co
     const mv_field& motion = ctu_->data.motion[motion_index(sps, x - ctu_->luma_x, y - ctu_->luma_y)];
 
     const slice_header_t& header = segment_->header;
-    const bool weighted =
+    const bool explicit_weights =
         header.slice_type == slice_p ? ctu_->pps->weighted_pred_flag : ctu_->pps->weighted_bipred_flag;
     struct {
         picture_c* picture;
@@ -208,6 +212,10 @@ void BaseCtuDecoder::predict_inter_block(int x, int y, int width, int height) co
     for (unsigned component = 0; component < 3; component++) {
         const picture_plane& plane = planes_[component];
         const int shift = component != 0;
+        // Default weights change nothing, except for the rounding at 14 bits.
+        const bool weighted =
+            explicit_weights && (plane.depth == 14 || from[0].weights[component].weight_flag ||
+                                 from[count - 1].weights[component].weight_flag);
         weight_params weights[2];
         inter_reference lists[2];
         for (unsigned i = 0; i < count; i++) {
