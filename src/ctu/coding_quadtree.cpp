@@ -136,6 +136,7 @@ void entropy_c::decode_pcm_samples(const coding_unit& cu) {
     bit_reader reader(cabac.rest());
     const unsigned luma_start = coeff_buffers::luma_position(cu.block, sps_->log2_samples_in_min_tb);
     const unsigned luma_count = 1u << 2 * cu.log2_size;
+    levels->highest.fill(coeff_buffers::size - 1);
     for (unsigned c = 0; c < 3; ++c) {
         const unsigned coded_depth = c ? sps_->PcmBitDepthC : sps_->PcmBitDepthY;
         const unsigned shift = (c ? sps_->BitDepthC : sps_->BitDepthY) - coded_depth;
@@ -143,7 +144,6 @@ void entropy_c::decode_pcm_samples(const coding_unit& cu) {
         std::generate_n(first, c ? luma_count / 4 : luma_count,
                         [&] { return int16_t(reader.read_bits(coded_depth) << shift); });
     }
-    levels->highest.fill(coeff_buffers::size - 1);
     reader.check_end();
     cabac.start(reader.rest());
 }

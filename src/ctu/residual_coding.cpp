@@ -152,6 +152,8 @@ void entropy_c::decode_residual(const coding_unit& cu, unsigned component, unsig
     arithmetic_decoder bins = cabac;
     uint8_t* const contexts = cabac.contexts.data();
     int16_t* const block = levels->level[component].data() + start;
+    // Before anything can be found wrong: what has been written until then has to be cleared, too.
+    levels->highest[component] = std::max(levels->highest[component], int(start) + (1 << 2 * log2_size) - 1);
     const bool luma = component == 0, bypass = cu.record.is(cu_record::transquant_bypass);
     const bool may_hide_sign = pps_->sign_data_hiding_enabled_flag && !bypass;
 
@@ -172,7 +174,6 @@ void entropy_c::decode_residual(const coding_unit& cu, unsigned component, unsig
 
     uint64_t coded = 0; // sub-blocks, by place
     bool other_set = false;
-    int highest = 0;
     for (int i = last_sub_block; i >= 0; --i) {
         const unsigned place = places[i];
         // Right of the last column, the next row begins; it doesn't count.
@@ -232,11 +233,9 @@ void entropy_c::decode_residual(const coding_unit& cu, unsigned component, unsig
             const uint32_t sign = uint32_t(int32_t(signs) >> 31); // all bits
             sub_block[(at >> 3 << log2_size) + (at & 7)] = int16_t((magnitude[k] ^ sign) - sign);
         }
-        highest = std::max(highest, int(sub_block - block) + (3 << log2_size) + 3);
     }
 
     levels->coded[component][start / 16] = coded;
-    levels->highest[component] = std::max(levels->highest[component], int(start) + highest);
     static_cast<arithmetic_decoder&>(cabac) = bins;
 }
 

@@ -1,9 +1,10 @@
-// Slice data that end too early, in every threading mode.
+// Slice data that end too early or make no sense.
 #include "host.hpp"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 
 namespace {
 
@@ -37,23 +38,23 @@ std::vector<luma_rows> decode(const std::vector<uint8_t>& data, uint32_t threadi
     return pictures;
 }
 
-// The first slice loses its second half.
-std::vector<uint8_t> cut_first_slice(std::vector<uint8_t> data) {
+// Where the data of the first slice begin and end.
+std::array<ptrdiff_t, 2> first_slice(const std::vector<uint8_t>& data) {
     constexpr uint8_t idr[] = {0, 0, 1, 20 << 1}, next[] = {0, 0, 1};
     const auto slice = std::search(data.begin(), data.end(), std::begin(idr), std::end(idr));
     const auto end = std::search(slice + 1, data.end(), std::begin(next), std::end(next));
-    data.erase(slice + (end - slice) / 2, end);
-    return data;
+    return {slice - data.begin(), end - data.begin()};
 }
 
 } // namespace
 
 TEST(damaged_picture, is_put_out_as_far_as_it_was_decoded_and_reported_once) {
     const auto sound_data = read_stream(stream_name);
-    const auto cut_data = cut_first_slice(sound_data);
     const auto sound = decode(sound_data, THREADING_OFF);
     ASSERT_EQ(sound.size(), 2u);
-    ASSERT_LT(cut_data.size(), sound_data.size());
+    const auto [begin, end] = first_slice(sound_data);
+    auto cut_data = sound_data;
+    cut_data.erase(cut_data.begin() + (begin + end) / 2, cut_data.begin() + end);
     for (const uint32_t threading : {THREADING_OFF, THREADING_PICTURES, THREADING_REGIONS}) {
         damaged_pictures = 0;
         const auto pictures = decode(cut_data, threading);
@@ -63,5 +64,19 @@ TEST(damaged_picture, is_put_out_as_far_as_it_was_decoded_and_reported_once) {
         EXPECT_GE(first_lost - sound[0].begin(), 48) << "rows of the first picture";
         EXPECT_NE(first_lost, sound[0].end());
         EXPECT_EQ(pictures[1], sound[1]);
+    }
+}
+
+// Endless ones are a level too large, which is found out when others of the block have been written.
+TEST(damaged_picture, leaves_no_levels_for_the_next) {
+    const auto sound_data = read_stream(stream_name);
+    const auto sound = decode(sound_data, THREADING_OFF);
+    const auto [begin, end] = first_slice(sound_data);
+    for (ptrdiff_t at = begin + 50; at + 50 < end; at += 50) {
+        auto data = sound_data;
+        std::fill(data.begin() + at, data.begin() + end - 1, uint8_t{0xFF});
+        const auto pictures = decode(data, THREADING_OFF);
+        ASSERT_EQ(pictures.size(), 2u);
+        EXPECT_EQ(pictures[1], sound[1]) << "ones from byte " << at;
     }
 }
