@@ -43,6 +43,13 @@ void wait_for_samples(const ctu_context& ctu, picture_c& reference, int x, int y
     span columns = ctbs(x, width, sps.pic_width_in_luma_samples, sps.PicWidthInCtbsY);
     span rows = ctbs(y, height, sps.pic_height_in_luma_samples, sps.PicHeightInCtbsY);
     if (one_walk) {
+        if (reference.reached(uint32_t(rows.last) * sps.PicWidthInCtbsY + uint32_t(columns.last),
+                              ctu_state::complete))
+            return;
+        // Who has to wait waits for some more, to run for a while afterwards: to suspend a task and to wake
+        // it takes as long as to decode a small CTU.
+        constexpr int more = 512; // luma samples
+        columns.last = std::min(columns.last + (more >> sps.CtbLog2SizeY), sps.PicWidthInCtbsY - 1);
         columns.first = columns.last;
         rows.first = rows.last;
     }
