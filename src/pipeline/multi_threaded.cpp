@@ -85,6 +85,9 @@ bool mtp::decode_picture(picture_ref picture, const param_set_refs& following) {
     changed_.wait(lock, [this] { return !spare_.empty(); });
     std::unique_ptr<picture_in_flight> entry = std::move(spare_.back());
     spare_.pop_back();
+    // Regions side by side cost some more work at their borders, and rows of CTUs wait for each other. That
+    // pays only where there are not enough pictures for all workers.
+    const bool side_by_side = one_picture() || in_flight_.size() < pool_.worker_count();
     lock.unlock();
 
     entry->parts = entry->started_parts = entry->ended_parts = 0;
@@ -94,8 +97,8 @@ bool mtp::decode_picture(picture_ref picture, const param_set_refs& following) {
     try {
         last = begin_picture(*this, *picture, following);
         if (!picture->is(picture_state::skipped)) {
-            entry->regions.begin(*picture);
-            const uint32_t regions = entry->regions.count();
+            entry->regions.begin(*picture, side_by_side);
+            const uint32_t regions = side_by_side ? entry->regions.count() : 1;
             entry->parts = regions + (entry->regions.need_finishing() ? regions - 1 : 0);
         }
     } catch (const std::bad_alloc&) {
@@ -129,13 +132,21 @@ void mtp::start_tasks() {
 void mtp::run_part(region_decoder& decoder, const part& part) {
     picture_regions& regions = part.picture->regions;
     const uint32_t count = regions.count();
-    const bool border = part.index >= count;
-    const uint32_t region = border ? part.index - count + 1 : part.index;
-    if (run_guarded_noexcept(
-            [&] { border ? decoder.finish(regions, region) : decoder.decode(regions, region); }))
-        return;
-    part.picture->damaged = true;
-    border ? decoder.finish(regions, region, false) : decoder.give_up(regions, region);
+    const auto decode = [&](uint32_t region) {
+        if (run_guarded_noexcept([&] { decoder.decode(regions, region); })) return;
+        part.picture->damaged = true;
+        decoder.give_up(regions, region);
+    };
+    if (!regions.side_by_side()) {
+        for (uint32_t region = 0; region < count; region++) decode(region);
+    } else if (part.index < count) {
+        decode(part.index);
+    } else {
+        const uint32_t region = part.index - count + 1;
+        if (run_guarded_noexcept([&] { decoder.finish(regions, region); })) return;
+        part.picture->damaged = true;
+        decoder.finish(regions, region, false);
+    }
 }
 
 void mtp::part_ended(DecodingTask& task) {

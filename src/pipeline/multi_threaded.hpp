@@ -12,9 +12,10 @@
 namespace hevc::decoder::pipeline {
 
 // A picture is cut into parts: one for each region, and one for each border that the in-loop filter has to
-// finish. Parts are started strictly in the order of the pictures and, in a picture, regions before borders.
-// Whatever a part waits for belongs to parts started before it, so the oldest one can always go on, however
-// few tasks there are. Pictures end in decoding order.
+// finish. While enough pictures are in flight, each is a single part. Parts are started strictly in the order
+// of the pictures and, in a picture, regions before borders. Whatever a part waits for belongs to parts
+// started before it, so the oldest one can always go on, however few tasks there are. Pictures end in
+// decoding order.
 class mtp final : public queue {
 public:
     // The pool must have workers.

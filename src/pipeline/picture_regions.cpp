@@ -4,13 +4,14 @@ namespace hevc::decoder::pipeline {
 
 using namespace dec_hevc_core;
 
-void picture_regions::begin(picture_c& picture) {
+void picture_regions::begin(picture_c& picture, bool side_by_side) {
     picture_ = &picture;
+    side_by_side_ = side_by_side;
     const coding_tree_c& tree = *picture.tree;
     const uint16_t* map = nullptr;
     switch (division) {
     case picture_division::plain:
-        count_ = side_by_side_ ? tree.segments.by_slice.count() : 1;
+        count_ = by_slice_ ? tree.segments.by_slice.count() : 1;
         map = tree.segments.by_slice.region_of.data();
         break;
     case picture_division::tiles:
@@ -23,7 +24,7 @@ void picture_regions::begin(picture_c& picture) {
         break;
     }
     // The rows of a wavefront follow each other so closely that each finds its upper border filtered.
-    filter_.describe(picture, side_by_side_ && count_ > 1 ? map : nullptr);
+    filter_.describe(picture, side_by_side && count_ > 1 ? map : nullptr);
 }
 
 picture_region picture_regions::operator[](uint32_t index) const {
@@ -41,7 +42,7 @@ picture_region picture_regions::operator[](uint32_t index) const {
     case picture_division::plain:
         break;
     }
-    return side_by_side_ ? part_of(tree.segments.by_slice) : picture_region{0, 0, picture_->ctu_count()};
+    return by_slice_ ? part_of(tree.segments.by_slice) : picture_region{0, 0, picture_->ctu_count()};
 }
 
 segment_position picture_regions::start_of(const picture_region& region) const {

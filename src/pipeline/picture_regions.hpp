@@ -18,14 +18,15 @@ class picture_regions {
 public:
     using context_variables = decltype(dec_hevc_core::cabac_decoder::contexts);
 
-    // Side by side: the regions of a picture are decoded by several tasks, and the slices of a plain picture
-    // are regions of their own.
-    picture_regions(const allocator_pair& memory, dec_hevc_core::picture_division division, bool side_by_side)
-        : division(division), side_by_side_(side_by_side), filter_(memory), saved_contexts_(memory) {}
+    // With `by_slice` the slices of a plain picture are regions of their own; without, it has a single one.
+    picture_regions(const allocator_pair& memory, dec_hevc_core::picture_division division, bool by_slice)
+        : division(division), by_slice_(by_slice), filter_(memory), saved_contexts_(memory) {}
 
-    // The picture's segments and tiles are prepared; it stays until the regions are decoded.
-    void begin(dec_hevc_core::picture_c& picture);
+    // The picture's segments and tiles are prepared; it stays until the regions are decoded: side by side by
+    // several tasks, or one after the other.
+    void begin(dec_hevc_core::picture_c& picture, bool side_by_side);
 
+    bool side_by_side() const { return side_by_side_; }
     dec_hevc_core::picture_c& picture() const { return *picture_; }
     const Filter::filter_picture& filter() const { return filter_.picture(); }
 
@@ -44,7 +45,8 @@ public:
     const dec_hevc_core::picture_division division;
 
 private:
-    const bool side_by_side_;
+    const bool by_slice_;
+    bool side_by_side_ = false;
     dec_hevc_core::picture_c* picture_ = nullptr;
     uint32_t count_ = 0;
     filter_view filter_;

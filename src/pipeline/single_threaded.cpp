@@ -17,7 +17,7 @@ bool stp::decode_picture(picture_ref picture, const param_set_refs& following) {
     try {
         last = begin_picture(*this, *picture, following);
         sound = picture->is(picture_state::skipped) || run_guarded([&] {
-                    regions_.begin(*picture);
+                    regions_.begin(*picture, false);
                     for (uint32_t i = 0; i < regions_.count(); i++) decoder_.decode(regions_, i);
                 });
     } catch (const std::bad_alloc&) {
