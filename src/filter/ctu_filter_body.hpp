@@ -51,12 +51,12 @@ template <class Luma, class Chroma> template <class Sample> struct CtuFilter<Lum
             return;
         }
         for (int row = steps.first_row, below; row <= steps.last_row; row = below) {
-            below = row == 0 ? 1 : steps.last_row + 1;
+            below = keys.end_of_rows(row);
             const bool alike = params_of(slot_of(false, row != 0)) == params_of(slot_of(true, row != 0));
             for (int column = steps.first_column, right; column <= steps.last_column; column = right) {
-                right = column == 0 && !alike ? 1 : steps.last_column + 1;
+                right = keys.end_of_columns(column == 0 && alike ? 1 : column);
                 const sao_blocks blocks{column, row, right - column, below - row};
-                filter(blocks, keys.ordinary(blocks), false);
+                filter(blocks, keys.of(blocks), false);
             }
         }
     }
@@ -123,10 +123,11 @@ template <class Luma, class Chroma> struct CtuFilter<Luma, Chroma>::sao_variants
         const plane_walk<Luma> luma{p, around, 0, f.luma_deltas_};
         if (!Exempt && keys.all_ordinary()) return luma.filter_ctbs(keys);
 
-        for_each_block(keys, pass, [&](int column, int row) {
+        for_each_part<Exempt>(keys, pass, [&](const sao_blocks& blocks) {
             bool exempt = false;
-            if constexpr (Exempt) exempt = block_before(p, around, 8 * column, 8 * row).filter_exempt;
-            luma.filter({column, row, 1, 1}, keys.at(column, row), exempt);
+            if constexpr (Exempt)
+                exempt = block_before(p, around, 8 * blocks.column, 8 * blocks.row).filter_exempt;
+            luma.filter(blocks, keys.of(blocks), exempt);
         });
     }
 
@@ -140,22 +141,27 @@ template <class Luma, class Chroma> struct CtuFilter<Luma, Chroma>::sao_variants
             cr.filter_ctbs(keys);
             return;
         }
-        for_each_block(keys, pass, [&](int column, int row) {
-            sao_block_case sao = keys.at(column, row);
+        for_each_part<Exempt>(keys, pass, [&](const sao_blocks& blocks) {
+            sao_block_case sao = keys.of(blocks);
             bool exempt = false;
-            if constexpr (Exempt) exempt = exempt_quarters(p, around, column, row, sao);
-            cb.filter({column, row, 1, 1}, sao, exempt);
-            cr.filter({column, row, 1, 1}, sao, exempt);
+            if constexpr (Exempt) exempt = exempt_quarters(p, around, blocks.column, blocks.row, sao);
+            cb.filter(blocks, sao, exempt);
+            cr.filter(blocks, sao, exempt);
         });
     }
 
-    template <class Filter>
-    static void for_each_block(const sao_block_keys_of_ctu& keys, pass pass, Filter filter) {
+    // Where blocks may be exempt, each is a part of its own.
+    template <bool Exempt, class Filter>
+    static void for_each_part(const sao_block_keys_of_ctu& keys, pass pass, Filter filter) {
         const walk_range& steps = keys.steps();
-        for (int row = steps.first_row; row <= steps.last_row; ++row)
-            for (int column = steps.first_column; column <= steps.last_column; ++column)
+        for (int row = steps.first_row, below; row <= steps.last_row; row = below) {
+            below = Exempt ? row + 1 : keys.end_of_rows(row);
+            for (int column = steps.first_column, right; column <= steps.last_column; column = right) {
+                right = Exempt ? column + 1 : keys.end_of_columns(column);
                 if (pass == pass::whole || keys.around().waits(column, row) == (pass == pass::finishing))
-                    filter(column, row);
+                    filter({column, row, right - column, below - row});
+            }
+        }
     }
 
     // The transform block that holds the sample left of and above (x, y), which is relative to the CTB.

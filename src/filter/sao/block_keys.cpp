@@ -1,6 +1,7 @@
 #include "filter/sao/block_keys.hpp"
 
 #include <algorithm>
+#include <array>
 #include <bit>
 
 namespace hevc::decoder::Filter {
@@ -15,25 +16,21 @@ sao_block_keys_of_ctu::sao_block_keys_of_ctu(const filter_picture& picture, cons
       high_((plane.height + 7) / 8),
       steps_(around, blocks, plane) {
     if (!picture.parallel) return;
-    // Walks over one or two blocks in each direction are so short that cases depend on two CTUs back.
-    const int back = blocks < 4 ? 2 : 1, x0 = around.column, y0 = around.row;
-    for (int y = std::max(y0 - back, 0); y <= std::min(y0 + 1, picture.rows - 1); ++y)
-        for (int x = std::max(x0 - back, 0); x <= std::min(x0 + 1, picture.columns - 1); ++x)
-            if (picture.region_of[y * picture.columns + x] != picture.region_of[around.address]) {
-                other_regions_[std::clamp(y - y0, -1, 1) + 1] |= 1 << (std::clamp(x - x0, -1, 1) + 1);
-                near_region_border_ = true;
-            }
-}
+    const int x0 = around.column, y0 = around.row;
+    const auto other_region = [&](int x, int y) {
+        return x < picture.columns && y < picture.rows &&
+               picture.region_of[y * picture.columns + x] != picture.region_of[around.address];
+    };
+    // Kernels also read samples behind wide blocks, where another task may be writing.
+    last_column_alone_ = other_region(x0 + 1, y0);
+    last_row_alone_ = !picture.open_tiles && other_region(x0, y0 + 1);
 
-// May the case depend on CTUs of another region?
-bool sao_block_keys_of_ctu::depends_on_region(int column, int row) const {
-    if (!near_region_border_ || blocks_ < 4) return near_region_border_;
-    // From step 3 on, all that was filtered before and matters belongs to this walk.
-    const auto reach = [](int step, int last) { return (step < 3 ? 1 : 0) | 2 | (step == last ? 4 : 0); };
-    const int columns = reach(column, steps_.last_column), rows = reach(row, steps_.last_row);
-    for (int k = 0; k < 3; ++k)
-        if (rows >> k & 1 && other_regions_[k] & columns) return true;
-    return false;
+    // Walks over one or two blocks in each direction are so short that cases depend on two CTUs back. What
+    // follows only matters in closed tiles: nobody comes back to their borders.
+    const int back = blocks < 4 ? 2 : 1, ahead = picture.open_tiles ? 0 : 1;
+    for (int y = std::max(y0 - back, 0); y <= y0 + ahead; ++y)
+        for (int x = std::max(x0 - back, 0); x <= x0 + ahead; ++x)
+            near_region_border_ = near_region_border_ || other_region(x, y);
 }
 
 sao_sides sao_block_keys_of_ctu::ordinary_sides(int column, int row) const {
@@ -58,16 +55,14 @@ sao_sides sao_block_keys_of_ctu::ordinary_sides(int column, int row) const {
             after(row, steps_.last_row, around_.bottom_end), false};
 }
 
-sao_block_case sao_block_keys_of_ctu::at(int column, int row) const {
-    // A CTB of a single block has its neighbours two CTUs back.
-    const bool slice_border_near =
-        blocks_ == 1 ? picture_.several_slices : !around_.one_slice && (column < 2 || row < 2);
-    if (slice_border_near || depends_on_region(column, row)) return near_border(column, row);
-    return {ordinary_sides(column, row).key(), 0, around_.address, around_.address};
-}
-
 bool sao_block_keys_of_ctu::all_ordinary() const {
     return !near_region_border_ && (blocks_ == 1 ? !picture_.several_slices : around_.one_slice);
+}
+
+// Step 0 lies in another CTB. Step 1 has neighbours there, and may wait with it for the finishing pass.
+int sao_block_keys_of_ctu::end_of_part(int step, int last, bool last_alone) const {
+    if (step == 0 || (step == 1 && !all_ordinary())) return step + 1;
+    return last_alone && step < last ? last : last + 1;
 }
 
 sao_block_case sao_block_keys_of_ctu::ordinary(const sao_blocks& b) const {
@@ -103,35 +98,37 @@ uint64_t sao_block_keys_of_ctu::turn(int x, int y) const {
     return uint64_t{waits} << 32 | picture_.order(a);
 }
 
-sao_block_case sao_block_keys_of_ctu::near_border(int column, int row) const {
-    const int x = around_.column * blocks_ + column - 1, y = around_.row * blocks_ + row - 1;
+sao_block_case sao_block_keys_of_ctu::near_border(const sao_blocks& b) const {
+    const int x = around_.column * blocks_ + b.column - 1, y = around_.row * blocks_ + b.row - 1;
+    const int left = x - 1, above = y - 1, right = x + b.columns, below = y + b.rows;
     const uint32_t own = ctb_of(x, y);
 
     unsigned flags = 0;
     bool other_tile = false;
-    for (int dy = -1; dy <= 1; ++dy)
-        for (int dx = -1; dx <= 1; ++dx) {
-            const bool inside = x + dx >= 0 && y + dy >= 0 && x + dx < wide_ && y + dy < high_;
-            const uint32_t ctb = inside ? ctb_of(x + dx, y + dy) : own;
-            if (!inside || !picture_.may_cross(own, ctb)) flags |= unreadable[dy + 1][dx + 1];
+    const int columns[] = {left, x, right}, rows[] = {above, y, below};
+    for (int r = 0; r < 3; ++r)
+        for (int c = 0; c < 3; ++c) {
+            const bool inside = columns[c] >= 0 && rows[r] >= 0 && columns[c] < wide_ && rows[r] < high_;
+            const uint32_t ctb = inside ? ctb_of(columns[c], rows[r]) : own;
+            if (!inside || !picture_.may_cross(own, ctb)) flags |= unreadable[r][c];
             other_tile = other_tile || picture_.apart(own, ctb);
         }
 
     // Planes with CTBs of 8 samples are always filtered in decoding order.
     if (blocks_ == 1) {
-        sao_sides sides = ordinary_sides(column, row);
+        sao_sides sides = ordinary_sides(b.column, b.row);
         sides.full = flags != implied_flags(sides) || (picture_.parallel && other_tile);
         return {sides.key(), flags, around_.address, around_.address};
     }
 
     const uint64_t mine = turn(x, y);
-    const auto side = [&]<class Side>(Side, int dx, int dy) {
-        if (!exists(x + dx, y + dy, own)) return Side::none;
-        const uint64_t other = turn(x + dx, y + dy);
+    const auto side = [&]<class Side>(Side, int column, int row) {
+        if (!exists(column, row, own)) return Side::none;
+        const uint64_t other = turn(column, row);
         return other == mine ? Side::same_turn : other < mine ? Side::earlier : Side::later;
     };
-    sao_sides sides(side(back{}, -1, 0), side(back{}, 0, -1), side(ahead{}, 1, 0), side(ahead{}, 0, 1),
-                    false);
+    sao_sides sides(side(back{}, left, y), side(back{}, x, above), side(ahead{}, right, y),
+                    side(ahead{}, x, below), false);
     // Another task may be writing in a closed tile next door: a full case reads nothing there.
     sides.full = flags != implied_flags(sides) || (picture_.parallel && other_tile);
 
@@ -144,14 +141,17 @@ sao_block_case sao_block_keys_of_ctu::near_border(int column, int row) const {
         for (int k = 1; k < 4; ++k)
             if (turns[k] >= turns[last]) last = k;
         const bool up_left_first = turns[0] == *std::min_element(turns.begin(), turns.end());
-        if (!up_left_first || last != 3) {
+        // Along a straight border the corner is a place like any other.
+        const bool straight =
+            (turns[0] == turns[1] && turns[2] == turns[3]) || (turns[0] == turns[2] && turns[1] == turns[3]);
+        if (!straight && (!up_left_first || last != 3)) {
             sides.full = true;
             flags |= deferred_corner | (last == x - px + 2 * (y - py) ? settled_corner : 0u);
         }
     }
     return {sides.key(), flags,
-            sides.right == ahead::earlier ? address_of(walker(x + 1, y)) : around_.address,
-            sides.bottom == ahead::earlier ? address_of(walker(x, y + 1)) : around_.address};
+            sides.right == ahead::earlier ? address_of(walker(right, y)) : around_.address,
+            sides.bottom == ahead::earlier ? address_of(walker(x, below)) : around_.address};
 }
 
 } // namespace hevc::decoder::Filter

@@ -3,8 +3,6 @@
 #include "filter/ctu_surroundings.hpp"
 #include "filter/sao/block_cases.hpp"
 
-#include <array>
-
 namespace hevc::decoder::Filter {
 
 // Which case an 8x8 block takes, and whose lines it shares.
@@ -30,7 +28,7 @@ constexpr unsigned implied_flags(const sao_sides& s) {
 
 // Names the cases of the blocks in one CTU's walk over a plane.
 //
-// Nearly every block has the case of its place in the walk. Only near the borders of slices and of regions
+// In nearly every walk, a block has the case of its place. Only near the borders of slices and of regions
 // that are filtered by different tasks does it depend on who filters the neighbours, and when.
 class sao_block_keys_of_ctu {
 public:
@@ -41,11 +39,20 @@ public:
     const ctu_surroundings& around() const { return around_; }
     const walk_range& steps() const { return steps_; }
 
-    sao_block_case at(int column, int row) const;
-
-    // No border is near: blocks of one CTB can be filtered together, in the case that `ordinary` names.
+    // No border is near.
     bool all_ordinary() const;
-    sao_block_case ordinary(const sao_blocks& blocks) const;
+
+    // The walk falls into parts whose blocks have neighbours of the same kind, so that they can be filtered
+    // together. Returns the first step behind the part that begins at this one.
+    int end_of_columns(int column) const {
+        return end_of_part(column, steps_.last_column, last_column_alone_);
+    }
+    int end_of_rows(int row) const { return end_of_part(row, steps_.last_row, last_row_alone_); }
+
+    // The case of such blocks, as if they were one.
+    sao_block_case of(const sao_blocks& blocks) const {
+        return all_ordinary() ? ordinary(blocks) : near_border(blocks);
+    }
 
 private:
     bool exists(int x, int y, uint32_t from) const;
@@ -56,18 +63,16 @@ private:
     uint32_t ctb_of(int x, int y) const { return address_of({x >> blocks_log2_, y >> blocks_log2_}); }
     place walker(int x, int y) const;
     uint64_t turn(int x, int y) const;
-    bool depends_on_region(int column, int row) const;
+    int end_of_part(int step, int last, bool last_alone) const;
     sao_sides ordinary_sides(int column, int row) const;
-    sao_block_case near_border(int column, int row) const;
+    sao_block_case ordinary(const sao_blocks& blocks) const;
+    sao_block_case near_border(const sao_blocks& blocks) const;
 
     const filter_picture& picture_;
     const ctu_surroundings& around_;
     int blocks_, blocks_log2_, wide_, high_; // blocks in a CTB side, in the plane's rows and columns
     walk_range steps_;
-    bool near_region_border_ = false;
-    // Which CTUs around belong to another region: for the rows before, the own one and the next one, a bit
-    // for each such column.
-    std::array<uint8_t, 3> other_regions_{};
+    bool near_region_border_ = false, last_column_alone_ = false, last_row_alone_ = false;
 };
 
 } // namespace hevc::decoder::Filter
