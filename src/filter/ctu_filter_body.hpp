@@ -104,6 +104,9 @@ template <class Luma, class Chroma> struct CtuFilter<Luma, Chroma>::sao_variants
 
     template <unsigned Index>
     static void body(CtuFilter& f, const ctu_surroundings& around, pass luma, pass chroma) {
+        if constexpr (Index & has_exempt)
+            if (!touches_exempt(*f.picture_, around))
+                return body<Index & ~has_exempt>(f, around, luma, chroma);
         constexpr bool exempt = Index & has_exempt;
         constexpr int blocks = 2 << (Index >> 3); // in a luma CTB side
         if constexpr (Index & has_sao_luma) luma_walk<exempt, blocks>(f, around, luma);
@@ -170,6 +173,17 @@ template <class Luma, class Chroma> struct CtuFilter<Luma, Chroma>::sao_variants
         const unsigned mask = (1u << p.ctb_log2) - 1, column = (x - 1) & mask, row = (y - 1) & mask;
         return around.data[slot_of(x > 0, y > 0)]
             .blocks[dec_hevc_core::z_index(column >> p.min_tb_log2, row >> p.min_tb_log2)];
+    }
+
+    // Does the walk touch blocks that keep their samples?
+    static bool touches_exempt(const filter_picture& p, const ctu_surroundings& around) {
+        const walk_range steps(around, 1 << p.ctb_log2 >> 3, p.planes[0]);
+        // Chroma blocks reach one step further back into the CTBs before.
+        const int first_column = around.has_left ? -1 : 1, first_row = around.has_above ? -1 : 1;
+        for (int row = first_row; row <= steps.last_row; ++row)
+            for (int column = first_column; column <= steps.last_column; ++column)
+                if (block_before(p, around, 8 * column, 8 * row).filter_exempt) return true;
+        return false;
     }
 
     // A chroma block covers four 8x8 luma blocks. Returns true when all of them keep their samples.
