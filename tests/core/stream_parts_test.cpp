@@ -6,6 +6,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <string>
 
 using namespace dec_hevc_core;
@@ -47,7 +48,8 @@ TEST(sei_messages_test, records_lead_to_their_payloads) {
     hevc_sei_messages_c messages({});
     std::vector<uint32_t> reported;
     const auto read = [&](const bytes& unit) {
-        messages.read_unit(unit, [&](const sei_message_record& r) { reported.push_back(r.payload_type); });
+        messages.read_unit(
+            unit, [&](const sei_message_record& r) { reported.push_back(uint32_t{r.payload_type}); });
     };
     // Types and sizes above 254 take several bytes; this one moves the records before it to a larger block.
     bytes large = {0xFF, 45, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 5};
@@ -66,7 +68,8 @@ TEST(sei_messages_test, records_lead_to_their_payloads) {
     const uint8_t first_bytes[] = {10, 12, 7};
     auto at = reinterpret_cast<const uint8_t*>(list.first);
     for (int i = 0; i < 3; ++i) {
-        const auto& record = *reinterpret_cast<const sei_message_record*>(at);
+        sei_message_record record; // behind a payload, it lies anywhere
+        std::memcpy(&record, at, sizeof record);
         EXPECT_EQ(record.payload_size, sizes[i]);
         EXPECT_EQ(record.payload, at + sizeof record);
         EXPECT_EQ(record.payload[0], first_bytes[i]);
