@@ -123,18 +123,16 @@ private:
         // Edge offset leaves samples as they are that have no neighbour to compare with.
         const auto [x, y] = b.params->type == 2 ? sao_directions[b.params->edge_class] : sao_direction{0, 0};
         const bool no_left = k.left == back::none, no_top = k.top == back::none;
-        const int c0 = no_left && x != 0, r0 = no_top && y != 0;
-        if (k.left != back::later && k.top != back::later) {
-            // Nothing waits where no neighbour is.
-            if (no_left) clear(b, c0 - 1, no_top ? r0 - 1 : c0 - 1, c0 - 1, h - 1);
-            if (no_top) clear(b, no_left ? c0 - 1 : r0 - 1, r0 - 1, w - 1, r0 - 1);
-            kernel(b, true)(b.area.at(c0, r0), *b.params, w - c0, h - r0);
-        } else {
-            kernel(b, false)(b.area, *b.params, w, h);
-            if (c0) clear(b, 0, 0, 0, h - 1);
-            if (r0) clear(b, 0, 0, w - 1, 0);
-            add(b, first_column, first_row, w - 2, h - 2);
-        }
+        // The kernel adds deltas from the column before and the row above its first sample on. Where a later
+        // turn adds those of the first column or row, it has to begin behind the second one.
+        if (k.left == back::later) kernel(b, false)(b.area, *b.params, 2, h);
+        if (k.top == back::later) kernel(b, false)(b.area, *b.params, w, 2);
+        const int c0 = k.left == back::later ? 2 : no_left && x != 0,
+                  r0 = k.top == back::later ? 2 : no_top && y != 0;
+        // Nothing waits where no neighbour is.
+        if (no_left) clear(b, c0 - 1, no_top ? r0 - 1 : c0 - 1, c0 - 1, h - 1);
+        if (no_top) clear(b, no_left ? c0 - 1 : r0 - 1, r0 - 1, w - 1, r0 - 1);
+        kernel(b, true)(b.area.at(c0, r0), *b.params, w - c0, h - r0);
         if (x != 0 && k.right == ahead::none) clear(b, w - 1, 0, w - 1, h - 1);
         if (y != 0 && k.bottom == ahead::none) clear(b, 0, h - 1, w - 1, h - 1);
     }
