@@ -22,13 +22,15 @@ ctu_surroundings look_around(const filter_picture& p, uint32_t address) {
     s.foreign_left = p.foreign(a, s.ctu[left_ctu]);
     s.foreign_above = p.foreign(a, s.ctu[above_ctu]);
     s.foreign_above_left = p.foreign(a, s.ctu[above_left_ctu]);
-    s.one_slice = true;
+    bool one_slice = true, across = true;
     for (unsigned k = 0; k < 4; ++k) {
         s.data[k] = p.record(s.ctu[k]);
         const unsigned slice = p.several_slices ? p.slice_of[s.ctu[k]] : 0;
         s.slice[k] = p.slices + slice;
-        s.one_slice = s.one_slice && s.slice[k] == s.slice[0];
+        one_slice = one_slice && s.slice[k] == s.slice[0];
+        across = across && s.slice[k]->across;
     }
+    s.undivided = one_slice || across;
     return s;
 }
 

@@ -17,7 +17,7 @@ struct ctu_surroundings {
     bool right_end, bottom_end; // no such neighbour follows: this walk also does the CTU's own last blocks
     // Neighbours of another region: work on the border with them waits for the finishing pass.
     bool foreign_left, foreign_above, foreign_above_left;
-    bool one_slice; // the four CTUs belong to one slice
+    bool undivided; // no border of a slice between the four CTUs stops the filters
 
     uint32_t ctu[4]; // by ctu_slot; the own address where there is no such CTU
     dec_hevc_core::ctu_data_record data[4];

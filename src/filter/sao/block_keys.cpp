@@ -33,7 +33,7 @@ sao_block_keys_of_ctu::sao_block_keys_of_ctu(const filter_picture& picture, cons
             near_region_border_ = near_region_border_ || other_region(x, y);
 }
 
-sao_sides sao_block_keys_of_ctu::ordinary_sides(int column, int row) const {
+sao_sides sao_block_keys_of_ctu::ordinary_sides(const sao_blocks& b) const {
     // Without a neighbour on the left the walk starts at step 1. One CTU further right, the 8 wide CTBs of a
     // plane meet the picture's first block at step 0.
     const auto before = [&](int step, bool has_neighbour, int first_block) {
@@ -41,22 +41,22 @@ sao_sides sao_block_keys_of_ctu::ordinary_sides(int column, int row) const {
                : step == 0                                       ? back::earlier
                                                                  : back::same_turn;
     };
-    const int x = around_.column * blocks_ + column - 1, y = around_.row * blocks_ + row - 1;
+    const int x = around_.column * blocks_ + b.column - 1, y = around_.row * blocks_ + b.row - 1;
     const auto after = [](int step, int last, bool end) {
         return step < last ? ahead::same_turn : end ? ahead::none : ahead::later;
     };
-    back left = before(column, around_.has_left, x), top = before(row, around_.has_above, y);
+    back left = before(b.column, around_.has_left, x), top = before(b.row, around_.has_above, y);
     if (blocks_ == 1) {
         const uint32_t own = ctb_of(x, y);
         if (!exists(x - 1, y, own)) left = back::none;
         if (!exists(x, y - 1, own)) top = back::none;
     }
-    return {left, top, after(column, steps_.last_column, around_.right_end),
-            after(row, steps_.last_row, around_.bottom_end), false};
+    return {left, top, after(b.column + b.columns - 1, steps_.last_column, around_.right_end),
+            after(b.row + b.rows - 1, steps_.last_row, around_.bottom_end), false};
 }
 
 bool sao_block_keys_of_ctu::all_ordinary() const {
-    return !near_region_border_ && (blocks_ == 1 ? !picture_.several_slices : around_.one_slice);
+    return !near_region_border_ && (blocks_ == 1 ? !picture_.several_slices : around_.undivided);
 }
 
 // Step 0 lies in another CTB. Step 1 has neighbours there, and may wait with it for the finishing pass.
@@ -66,10 +66,7 @@ int sao_block_keys_of_ctu::end_of_part(int step, int last, bool last_alone) cons
 }
 
 sao_block_case sao_block_keys_of_ctu::ordinary(const sao_blocks& b) const {
-    const sao_sides first = ordinary_sides(b.column, b.row),
-                    last = ordinary_sides(b.column + b.columns - 1, b.row + b.rows - 1);
-    return {sao_sides(first.left, first.top, last.right, last.bottom, false).key(), 0, around_.address,
-            around_.address};
+    return {ordinary_sides(b).key(), 0, around_.address, around_.address};
 }
 
 bool sao_block_keys_of_ctu::exists(int x, int y, uint32_t from) const {
@@ -115,8 +112,8 @@ sao_block_case sao_block_keys_of_ctu::near_border(const sao_blocks& b) const {
         }
 
     // Planes with CTBs of 8 samples are always filtered in decoding order.
-    if (blocks_ == 1) {
-        sao_sides sides = ordinary_sides(b.column, b.row);
+    if (blocks_ == 1 || !near_region_border_) {
+        sao_sides sides = ordinary_sides(b);
         sides.full = flags != implied_flags(sides) || (picture_.parallel && other_tile);
         return {sides.key(), flags, around_.address, around_.address};
     }

@@ -64,7 +64,7 @@ private:
     place walker(int x, int y) const;
     uint64_t turn(int x, int y) const;
     int end_of_part(int step, int last, bool last_alone) const;
-    sao_sides ordinary_sides(int column, int row) const;
+    sao_sides ordinary_sides(const sao_blocks& blocks) const;
     sao_block_case ordinary(const sao_blocks& blocks) const;
     sao_block_case near_border(const sao_blocks& blocks) const;
 
