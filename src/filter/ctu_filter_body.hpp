@@ -105,7 +105,7 @@ template <class Luma, class Chroma> struct CtuFilter<Luma, Chroma>::sao_variants
     template <unsigned Index>
     static void body(CtuFilter& f, const ctu_surroundings& around, pass luma, pass chroma) {
         if constexpr (Index & has_exempt)
-            if (!touches_exempt(*f.picture_, around))
+            if (!touches_exempt(*f.picture_, around, luma))
                 return body<Index & ~has_exempt>(f, around, luma, chroma);
         constexpr bool exempt = Index & has_exempt;
         constexpr int blocks = 2 << (Index >> 3); // in a luma CTB side
@@ -175,14 +175,16 @@ template <class Luma, class Chroma> struct CtuFilter<Luma, Chroma>::sao_variants
             .blocks[dec_hevc_core::z_index(column >> p.min_tb_log2, row >> p.min_tb_log2)];
     }
 
-    // Does the walk touch blocks that keep their samples?
-    static bool touches_exempt(const filter_picture& p, const ctu_surroundings& around) {
+    // Does the walk touch blocks that keep their samples? What waits may still be in decoding.
+    static bool touches_exempt(const filter_picture& p, const ctu_surroundings& around, pass pass) {
         const walk_range steps(around, 1 << p.ctb_log2 >> 3, p.planes[0]);
         // Chroma blocks reach one step further back into the CTBs before.
         const int first_column = around.has_left ? -1 : 1, first_row = around.has_above ? -1 : 1;
         for (int row = first_row; row <= steps.last_row; ++row)
             for (int column = first_column; column <= steps.last_column; ++column)
-                if (block_before(p, around, 8 * column, 8 * row).filter_exempt) return true;
+                if (!(pass == pass::first && around.waits(column, row)) &&
+                    block_before(p, around, 8 * column, 8 * row).filter_exempt)
+                    return true;
         return false;
     }
 
