@@ -10,9 +10,7 @@ coding_tree_c::coding_tree_c(const allocator_pair& memory, picture_c& owner, con
       geometry(storage_geometry(sps)),
       layout(geometry),
       segments(memory, owner),
-      block_(memory, layout.record_size() * sps.PicSizeInCtbsY) {
-    std::fill_n(block_.data(), block_.capacity(), std::byte{0});
-}
+      block_(memory, layout.record_size() * sps.PicSizeInCtbsY) {}
 
 ctu_storage_layout::geometry coding_tree_c::storage_geometry(const sps_t& sps) {
     return {sps.CtbLog2SizeY,  sps.MinCbLog2SizeY, sps.MinTbLog2SizeY,

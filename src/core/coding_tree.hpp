@@ -4,6 +4,8 @@
 #include "core/ctu_records.hpp"
 #include "core/segments.hpp"
 
+#include <algorithm>
+
 namespace dec_hevc_core {
 
 class coding_tree_c : public CExtAllacator {
@@ -15,6 +17,7 @@ public:
     // Written by syntax decoding, CTB by CTB.
     ctu_data_record record(uint32_t ctb_address) { return layout.record(storage(), ctb_address); }
     std::byte* storage() { return block_.data(); }
+    void clear_storage() { std::ranges::fill(block_.span(), std::byte{0}); }
 
     // Makes a CTB intra, without motion, coefficients and SAO.
     void clear_record(uint32_t ctb_address);

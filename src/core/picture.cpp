@@ -152,12 +152,19 @@ void picture_c::lay_out(const sps_t& s) {
     }
     // Kernels may read a little past the last row.
     samples_.reserve(size + 64);
-    // A picture that is only partly decoded must not show what the memory held before.
-    std::fill_n(samples_.data(), samples_.capacity(), std::byte{0});
     for (unsigned c = 0; c < 3; ++c) planes[c].origin = samples_.data() + begin[c];
 
     ctus_ = host_vector<ctu_progress>(s.PicSizeInCtbsY, memory());
     tree = make_object<coding_tree_c>(memory(), *this, s);
+    new_buffers_ = true;
+}
+
+void picture_c::clear_new_buffers() {
+    const std::lock_guard lock(new_buffers_mutex_);
+    if (!std::exchange(new_buffers_, false)) return;
+    // A picture that is only partly decoded must not show what the memory held before.
+    std::ranges::fill(samples_.span(), std::byte{0});
+    tree->clear_storage();
 }
 
 Segments::placement picture_c::add_segment(const slice_header_t& header, std::span<const uint8_t> data) {
@@ -179,6 +186,7 @@ void picture_c::suspend_until(uint32_t ctb_address, ctu_state state) {
 
 void picture_c::complete_ctus() {
     const bool readable = !is(picture_state::skipped);
+    if (readable) clear_new_buffers();
     for (uint32_t address = 0; address < ctu_count(); ++address) {
         if (readable && !reached(address, ctu_state::parsed)) tree->clear_record(address);
         advance(address, ctu_state::complete);

@@ -16,6 +16,7 @@
 #include <climits>
 #include <cstdint>
 #include <memory>
+#include <mutex>
 
 namespace dec_hevc_core {
 
@@ -65,6 +66,10 @@ public:
 
     // Does a picture with these parameter sets need other planes? False for incomplete sets.
     bool format_changed(const param_set_refs& refs) const;
+
+    // Zeroes buffers that are new. Touching so much memory for the first time takes as long as decoding some
+    // pictures, so it is left to those who decode the picture: each of them calls this first.
+    void clear_new_buffers();
 
     // Adds a slice segment; see Segments::add_segment().
     Segments::placement add_segment(const slice_header_t& header, std::span<const uint8_t> data);
@@ -118,6 +123,8 @@ private:
     std::atomic<uint32_t> reference_count_{0};
     std::atomic<bool> free_{true}; // set last, when everything else is ready for the next use
     aligned_buffer_c<std::byte, 64> samples_;
+    std::mutex new_buffers_mutex_;
+    bool new_buffers_ = false;
     host_vector<ctu_progress> ctus_;
 };
 

@@ -14,6 +14,7 @@ region_decoder::region_decoder(const param_set_refs& refs)
       filter_(Filter::make_ctu_filter(refs.sps->BitDepthY, refs.sps->BitDepthC)) {}
 
 void region_decoder::decode(picture_regions& regions, uint32_t index) {
+    regions.picture().clear_new_buffers();
     const coding_tree_c& tree = *regions.picture().tree;
     const picture_region region = regions[index];
     const bool wavefront = regions.division == picture_division::wavefront;
