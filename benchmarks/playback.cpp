@@ -27,14 +27,17 @@ void take_picture(video_stream_t& decoder, playback& result) {
     result.luma_samples += double(info->width) * info->height;
 }
 
-playback play_here(const std::vector<uint8_t>& bytes, const decoder_setup& setup, double seconds) {
-    if (!setup.simd) use_portable_kernels();
-    video_stream_t& decoder = *open_hevcin_Video_stream();
-    decoder.command(&decoder, OPTION_OUTPUT_ORDER, CMD_SET_OPTIONS, nullptr, 0);
-    decoder.command(&decoder, setup.threading, CMD_SET_THREADING, nullptr, 0);
-    decoder.command(&decoder, setup.threads, CMD_SET_THREADS, nullptr, 0);
-    decoder.command(&decoder, SKIP_NOTHING, CMD_START, nullptr, 0);
+double processor_time() {
+    rusage used;
+    getrusage(RUSAGE_SELF, &used);
+    double sum = 0;
+    for (const timeval& time : {used.ru_utime, used.ru_stime})
+        sum += double(time.tv_sec) + 1e-6 * double(time.tv_usec);
+    return sum;
+}
 
+playback play_for(video_stream_t& decoder, const std::vector<uint8_t>& bytes, double seconds) {
+    const double processor_start = processor_time();
     const auto start = steady_clock::now();
     const auto passed = [&] { return std::chrono::duration<double>(steady_clock::now() - start).count(); };
     playback result;
@@ -48,12 +51,22 @@ playback play_here(const std::vector<uint8_t>& bytes, const decoder_setup& setup
     } while (passed() < seconds);
     while (decoder.push(&decoder, nullptr, 0)) take_picture(decoder, result);
     result.rate = result.pictures / passed();
-    decoder.close(&decoder);
+    result.processor_time = processor_time() - processor_start;
+    return result;
+}
 
-    rusage used;
-    getrusage(RUSAGE_SELF, &used);
-    for (const timeval& time : {used.ru_utime, used.ru_stime})
-        result.processor_time += double(time.tv_sec) + 1e-6 * double(time.tv_usec);
+playback play_here(const std::vector<uint8_t>& bytes, const decoder_setup& setup, double seconds) {
+    if (!setup.simd) use_portable_kernels();
+    video_stream_t& decoder = *open_hevcin_Video_stream();
+    decoder.command(&decoder, OPTION_OUTPUT_ORDER, CMD_SET_OPTIONS, nullptr, 0);
+    decoder.command(&decoder, setup.threading, CMD_SET_THREADING, nullptr, 0);
+    decoder.command(&decoder, setup.threads, CMD_SET_THREADS, nullptr, 0);
+    decoder.command(&decoder, SKIP_NOTHING, CMD_START, nullptr, 0);
+
+    // At first, the system takes a while to find memory for all the pictures.
+    if (seconds > 0) play_for(decoder, bytes, 0);
+    const playback result = play_for(decoder, bytes, seconds);
+    decoder.close(&decoder);
     return result;
 }
 

@@ -27,6 +27,6 @@ struct playback {
     double processor_time = 0; // seconds, of all threads
 };
 
-// Plays the whole stream until the time is over. In processes of its own, so that a measurement leaves
-// nothing behind for the next.
+// Plays the whole stream until the time is over, once more before; or just once, when that is 0. In processes
+// of its own, so that a measurement leaves nothing behind for the next.
 playback play(const stream& stream, const decoder_setup& setup, double seconds);
