@@ -4,7 +4,6 @@
 #include "convert/range_map.hpp"
 #include "convert/resampling.hpp"
 
-#include <algorithm>
 #include <functional>
 
 namespace {

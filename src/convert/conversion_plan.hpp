@@ -7,7 +7,6 @@
 
 #include <array>
 #include <cstdint>
-#include <memory>
 
 // A decoded picture in numbers.
 struct picture_format {

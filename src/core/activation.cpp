@@ -3,7 +3,6 @@
 #include "core/parameter_sets.hpp"
 #include "core/tiles.hpp"
 
-#include <memory>
 #include <numeric>
 #include <span>
 

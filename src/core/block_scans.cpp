@@ -2,8 +2,6 @@
 
 #include <array>
 #include <cassert>
-#include <cstddef>
-#include <utility>
 
 namespace dec_hevc_core {
 

@@ -6,7 +6,6 @@
 
 #include <array>
 #include <mutex>
-#include <span>
 
 namespace dec_hevc_core {
 

@@ -7,7 +7,7 @@
 
 #include <algorithm>
 #include <bit>
-#include <iterator>
+#include <functional>
 
 namespace dec_hevc_core {
 

@@ -2,8 +2,6 @@
 #include "core/slice_type.hpp"
 #include "ctu/entropy.hpp"
 
-#include <algorithm>
-
 namespace dec_hevc_core {
 
 prediction_block entropy_c::part(const coding_unit& cu, part_mode mode, unsigned index) const {

@@ -1,6 +1,6 @@
 #include "interface/native_frame.hpp"
 
-#include <algorithm>
+#include <cstddef>
 
 static_assert(sizeof(frame_record) == 88 && offsetof(frame_record, planes) == 16 &&
               offsetof(frame_record, strides) == 48);

@@ -1,8 +1,6 @@
 // Pixel formats as a host knows them: where each component lies in memory.
 #pragma once
 
-#include <array>
-#include <cstdint>
 #include <string>
 #include <vector>
 

@@ -4,9 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <cstdlib>
 #include <random>
-#include <string>
 #include <vector>
 
 // The kernels of the tables against the formulas of H.265, clauses 8.4.4.2.3 to 8.4.4.2.6, as they stand

@@ -5,7 +5,6 @@
 #include "picture_hash.hpp"
 
 #include <cstdio>
-#include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <fstream>

@@ -2,8 +2,6 @@
 
 #include "dsp/inter/inter_tables.hpp"
 
-#include <cstddef>
-
 // Lays a family of kernels out in the tables. A family is a struct of static function templates, `copy`,
 // `filter` and `combine`, written once for all widths and depths. Its `filters` (which counts copies in) and
 // `combines` tell which slots it fills; the others stay null.

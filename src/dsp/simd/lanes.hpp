@@ -7,7 +7,6 @@
 
 #include <immintrin.h>
 
-#include <cstddef>
 #include <cstdint>
 
 #if defined(__AVX2__)

@@ -3,7 +3,6 @@
 #include "filter/sao/block_cases.hpp"
 
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
 // The one body of all block cases. Included by the two files that build the case tables.
