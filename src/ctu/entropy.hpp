@@ -53,7 +53,7 @@ private:
     void begin_quantization_group(int x, int y);
     void decode_cu_qp_delta();
 
-    // intra_modes.cpp
+    // intra_mode_syntax.cpp
     void decode_intra_modes(coding_unit& cu);
     unsigned intra_mode_at(int x, int y) const;
 
