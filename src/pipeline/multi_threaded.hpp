@@ -3,6 +3,7 @@
 
 #include "core/pipeline_queue.hpp"
 #include "pipeline/picture_regions.hpp"
+#include "pipeline/pipeline_type.hpp"
 #include "pipeline/region_decoder.hpp"
 #include "pipeline/switching_task.hpp"
 

@@ -4,6 +4,7 @@
 #include "core/picture.hpp"
 #include "core/pipeline_queue.hpp"
 #include "ctu/segment_start.hpp"
+#include "pipeline/pipeline_type.hpp"
 
 namespace hevc::decoder::pipeline {
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/pipeline_queue.hpp"
+#include "pipeline/pipeline_type.hpp"
 #include "pipeline/region_decoder.hpp"
 
 namespace hevc::decoder::pipeline {
