@@ -1,4 +1,4 @@
-// Measures the library through its public interface.
+// Measures how fast the library is, as a whole and in parts.
 #include "reports.hpp"
 
 #include <cstdio>
@@ -14,6 +14,7 @@ constexpr char usage[] =
     "  syntax          megabits per second of CABAC with the syntax around it\n"
     "  kernels         how much faster each family of SIMD kernels is; needs no stream\n"
     "  scaling         pictures per second by number of threads\n"
+    "  once            luma samples of each stream, decoded once: for count_instructions\n"
     "  --seconds=S     length of a measurement (1)\n"
     "  --rounds=N      measurements whose median counts (3)\n"
     "  --threads=N,... numbers of threads (1,2,4,8)\n"
