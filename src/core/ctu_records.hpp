@@ -81,7 +81,7 @@ struct ctu_data_record {
 };
 
 // Sizes and places inside a picture's side storage. A picture holds one record of `record_size` bytes for
-// each CTB, in raster order, from a 16-byte boundary on, zeroed before its first use.
+// each CTB, in raster order, from a 64-byte boundary on, zeroed before its first use.
 class ctu_storage_layout {
 public:
     struct geometry {

@@ -13,7 +13,7 @@ namespace {
 
 const dec_settings_t default_settings;
 
-// A catch block only notes it, and callbacks run afterwards.
+// False when the work has run out of memory. The host is told afterwards, never from inside a catch block.
 template <class Work> bool has_memory_for(Work&& work) {
     try {
         work();

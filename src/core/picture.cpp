@@ -133,7 +133,7 @@ void picture_c::lay_out(const sps_t& s) {
     tree.reset();
     samples_.release();
 
-    // Vectors may point this far outside; see the clamping of motion vectors.
+    // Prediction reads no further outside: the CTU decoder clamps its vectors.
     const int margin = s.CtbSizeY + 10;
     size_t begin[3], size = 0;
     for (unsigned c = 0; c < 3; ++c) {

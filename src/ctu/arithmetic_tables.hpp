@@ -9,8 +9,7 @@ namespace dec_hevc_core {
 // after the less probable symbol, and in the upper byte the shift that renormalises it.
 extern const std::array<uint64_t, 128> range_lps;
 
-// Table 9-47 for a context byte after the more probable symbol, and from entry 128
-// on after the other.
+// Table 9-47 for a context byte after the more probable symbol, and from entry 128 on after the other.
 extern const std::array<uint8_t, 256> next_state;
 
 // Division of up to 30 bits by a range of 256 to 510: multiply by its entry and shift right.

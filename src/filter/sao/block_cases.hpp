@@ -4,7 +4,8 @@
 
 #include <array>
 
-// SAO of one 8x8 block, in place, while the walk over the picture goes on.
+// SAO of one block, in place, while the walk over the picture goes on. It has 8x8 samples, or is made of
+// several such blocks that are filtered together.
 //
 // The deltas of a block's last column and row must wait until the blocks behind them have compared samples.
 // Inside a walk they wait in the delta buffer; between the walks of two CTUs they wait in lines that belong
@@ -72,7 +73,7 @@ template <class Sample> struct sao_block_context {
     const sao_params* params;
     std::array<sao_delta<Sample>*, sao_line_count> lines;
     int x, y;          // of the block, relative to the CTB whose walk it is; -8 in the first column and row
-    int width, height; // 8, or 4 at a picture edge that cuts a chroma block
+    int width, height; // in steps of 8; 4 less at a picture edge that cuts a chroma block
     int ctb_size;      // of the plane
     int depth;         // bit depth
     unsigned corner_flags;

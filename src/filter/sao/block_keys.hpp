@@ -5,7 +5,7 @@
 
 namespace hevc::decoder::Filter {
 
-// Which case an 8x8 block takes, and whose lines it shares.
+// Which case a block takes, and whose lines it shares.
 struct sao_block_case {
     unsigned key;          // sao_block_key
     unsigned corner_flags; // of full cases
