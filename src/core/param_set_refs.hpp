@@ -16,9 +16,8 @@ struct param_set_refs {
     const pps_t* pps = nullptr;
     const sps_t* sps = nullptr;
     const vps_t* vps = nullptr;
-    const st_ref_pic_set_t* reference_set =
-        nullptr;                  // short- and long-term pictures; null drops all references
-    picture_c* picture = nullptr; // that they belong to
+    const st_ref_pic_set_t* reference_set = nullptr; // null drops all references
+    picture_c* picture = nullptr;                    // that they belong to
     int32_t poc = -1;
     uint32_t decode_number = 0;
     uint8_t nal_unit_type = 0;

@@ -12,9 +12,10 @@ struct ctu_surroundings {
     uint32_t address; // raster scan
     int column, row;
 
-    bool has_left,
-        has_above; // a neighbour that the filters may reach: inside the picture, not in a closed tile
-    bool right_end, bottom_end; // no such neighbour follows: this walk also does the CTU's own last blocks
+    // A neighbour that the filters may reach: inside the picture, not in a closed tile.
+    bool has_left, has_above;
+    // No such neighbour follows: this walk also does the CTU's own last blocks.
+    bool right_end, bottom_end;
     // Neighbours of another region: work on the border with them waits for the finishing pass.
     bool foreign_left, foreign_above, foreign_above_left;
     bool undivided; // no border of a slice between the four CTUs stops the filters

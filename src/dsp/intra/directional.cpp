@@ -60,7 +60,8 @@ constinit kernel_table<intra_angular_fn, depth_rows, 4, 2> intra_angular_table =
 
 constinit kernel_table<intra_one_ref_fn, depth_rows, 4, 3> intra_diagonal_table =
     make_table<kernel_table<intra_one_ref_fn, depth_rows, 4, 3>>([](auto depth, auto size, auto mode) {
-        return &diagonal < sample_of<8 + depth>, 4 << size, mode == 1 ? -1 : 1 > ;
+        constexpr int step = mode == 1 ? -1 : 1;
+        return &diagonal<sample_of<8 + depth>, 4 << size, step>;
     });
 
 constinit kernel_table<intra_one_ref_fn, depth_rows, 4, 2> intra_hv_table =
