@@ -14,9 +14,6 @@ endif()
 
 # hevcin_component(NAME SOURCE...): one folder of the library. A file's name says which instructions it may use.
 function(hevcin_component name)
-    if(NOT ARGN)
-        return()
-    endif()
     add_library(hevcin_${name} OBJECT ${ARGN})
     target_link_libraries(hevcin_${name} PRIVATE hevcin_options)
     set_target_properties(hevcin_${name} PROPERTIES

@@ -32,7 +32,6 @@ class random_picture {
 public:
     explicit random_picture(unsigned seed) : random_(seed) {
         ctb_log2_ = pick(4, 6);
-        min_cb_log2_ = 3;
         const int ctb = 1 << ctb_log2_;
         width_ = 8 * pick(1, (ctb_log2_ == 6 ? 3 : 5) * ctb / 8);
         height_ = 8 * pick(1, (ctb_log2_ == 6 ? 3 : 5) * ctb / 8);
@@ -77,7 +76,7 @@ public:
     std::vector<filter_slice> slices;
     std::vector<uint16_t> slice_of, tile_of, region_of;
     std::vector<uint32_t> order, scan;
-    int width_, height_, ctb_log2_, min_cb_log2_;
+    int width_, height_, ctb_log2_;
 
 private:
     void fill(plane& p) {
@@ -248,8 +247,7 @@ private:
     std::vector<std::byte> storage_;
 };
 
-// ---- plain H.265
-// -----------------------------------------------------------------------------------------------
+// ---- Plain H.265 ----
 
 constexpr int tc_table[54] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0,  0,  0,  0,  0,  0,  0,  0,  0,
                               1, 1, 1, 1, 1, 1, 1, 1, 1, 2,  2,  2,  2,  3,  3,  3,  3,  4,
@@ -283,7 +281,6 @@ private:
         if (!prediction) return 0;
         struct vector {
             int picture, x, y;
-            auto operator<=>(const vector&) const = default;
         };
         const auto vectors = [&](int x, int y) {
             std::vector<vector> v;
@@ -423,8 +420,7 @@ private:
     random_picture& p_;
 };
 
-// ---- the walk
-// --------------------------------------------------------------------------------------------------
+// ---- The walk ----
 
 // The decoder's own planes: one byte for each sample of 8 bits.
 struct packed_plane {
