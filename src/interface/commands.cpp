@@ -35,9 +35,9 @@ const picture_frame_info* hevc_dec_wrapper::held_frame() const {
     return held_ && held_->get_frame_info(info) ? info : nullptr;
 }
 
-hevc_dec_wrapper::parameter_sets hevc_dec_wrapper::current_sets() const {
+hevc_dec_wrapper::visible_sets hevc_dec_wrapper::current_sets() const {
     const picture_frame_info* frame = held_frame();
-    return frame ? parameter_sets{frame->sps, frame->pps, frame->vps} : last_sets_;
+    return frame ? visible_sets{frame->sps, frame->pps, frame->vps} : last_sets_;
 }
 
 uint32_t hevc_dec_wrapper::get_frame(frame_record& out) {
@@ -54,7 +54,7 @@ uint32_t hevc_dec_wrapper::get_frame(frame_record& out) {
 }
 
 uint32_t hevc_dec_wrapper::give_sequence_info(bool details, void* buf) {
-    const parameter_sets sets = current_sets();
+    const visible_sets sets = current_sets();
     if (!sets.sps) return COMMAND_FAILED;
     describe_sequence(*sets.sps, sequence_info_);
     if (details) describe_sequence_details(*sets.sps, sets.vps, sequence_info_);

@@ -40,7 +40,7 @@ private:
         void operator()(dec_hevc_core::i_picture* picture) const { picture->release(); }
     };
     // What the host may look at: the held picture's, else what was read last.
-    struct parameter_sets {
+    struct visible_sets {
         const sps_t* sps = nullptr;
         const pps_t* pps = nullptr;
         const vps_t* vps = nullptr;
@@ -56,7 +56,7 @@ private:
     bool start();
     void set_started(bool started);
     const picture_frame_info* held_frame() const;
-    parameter_sets current_sets() const;
+    visible_sets current_sets() const;
     uint32_t get_frame(frame_record& out);
     uint32_t give_sequence_info(bool details, void* buf);
     uint32_t give_picture_info(bool details, void* buf);
@@ -73,7 +73,7 @@ private:
     bool started_ = false;
     bool wants_band_ = false;
 
-    parameter_sets last_sets_;
+    visible_sets last_sets_;
     sequence_info sequence_info_{};
     picture_info picture_info_{};
 
