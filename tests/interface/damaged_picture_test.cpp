@@ -19,23 +19,11 @@ void* find_service(const char* name) {
     return std::strcmp(name, "error_callback") ? nullptr : reinterpret_cast<void*>(count);
 }
 
-using luma_rows = std::vector<std::vector<uint8_t>>;
-
 std::vector<luma_rows> decode(const std::vector<uint8_t>& data, uint32_t threading) {
     host host(find_service);
     host.command(CMD_SET_THREADING, threading);
     host.command(CMD_START);
-    std::vector<luma_rows> pictures;
-    while (host.next_picture(data)) {
-        frame_record frame{};
-        host.command(CMD_GET_FRAME, 0, &frame, sizeof frame);
-        luma_rows& rows = pictures.emplace_back();
-        for (uint32_t y = 0; y < frame.height; ++y) {
-            const uint8_t* row = frame.planes[0] + size_t{y} * frame.strides[0];
-            rows.emplace_back(row, row + frame.width);
-        }
-    }
-    return pictures;
+    return play(host, data);
 }
 
 // Where the data of the first slice begin and end.

@@ -74,3 +74,21 @@ public:
 private:
     size_t at_ = 0;
 };
+
+using luma_rows = std::vector<std::vector<uint8_t>>;
+
+// The luma of every picture, from the first byte of the stream to its end.
+inline std::vector<luma_rows> play(host& host, const std::vector<uint8_t>& data) {
+    std::vector<luma_rows> pictures;
+    host.rewind();
+    while (host.next_picture(data)) {
+        frame_record frame{};
+        host.command(CMD_GET_FRAME, 0, &frame, sizeof frame);
+        luma_rows& rows = pictures.emplace_back();
+        for (uint32_t y = 0; y < frame.height; ++y) {
+            const uint8_t* row = frame.planes[0] + size_t{y} * frame.strides[0];
+            rows.emplace_back(row, row + frame.width);
+        }
+    }
+    return pictures;
+}

@@ -8,23 +8,6 @@
 
 namespace {
 
-using picture = std::vector<uint8_t>; // the luma rows
-
-std::vector<picture> play(host& host, const std::vector<uint8_t>& data) {
-    std::vector<picture> pictures;
-    host.rewind();
-    while (host.next_picture(data)) {
-        frame_record frame{};
-        host.command(CMD_GET_FRAME, 0, &frame, sizeof frame);
-        picture& rows = pictures.emplace_back();
-        for (uint32_t y = 0; y < frame.height; ++y) {
-            const uint8_t* row = frame.planes[0] + size_t{y} * frame.strides[0];
-            rows.insert(rows.end(), row, row + frame.width);
-        }
-    }
-    return pictures;
-}
-
 void start(host& host, uint32_t threading, uint32_t threads) {
     host.command(CMD_SET_THREADING, threading);
     host.command(CMD_SET_THREADS, threads);
@@ -32,7 +15,7 @@ void start(host& host, uint32_t threading, uint32_t threads) {
 }
 
 // Leaves the stream somewhere and begins again, several times: nothing of what was on its way comes back.
-void seek_about(const std::vector<uint8_t>& data, const std::vector<picture>& expected, uint32_t threading,
+void seek_about(const std::vector<uint8_t>& data, const std::vector<luma_rows>& expected, uint32_t threading,
                 uint32_t threads) {
     SCOPED_TRACE(testing::Message() << "threading " << threading << ", threads " << threads);
     host host;
