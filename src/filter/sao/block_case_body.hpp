@@ -232,8 +232,8 @@ template <class Sample, size_t... Key> constexpr auto make_cases(std::index_sequ
 }
 
 template <class Sample> void dispatch(unsigned key, const sao_block_context<Sample>& block) {
-    static constexpr auto cases = make_cases<Sample>(std::make_index_sequence<sao_block_keys>{});
-    if (key < sao_block_keys && cases[key]) cases[key](key, block);
+    static constexpr auto cases = make_cases<Sample>(std::make_index_sequence<sao_block_key_count>{});
+    if (key < sao_block_key_count && cases[key]) cases[key](key, block);
 }
 
 } // namespace hevc::decoder::Filter

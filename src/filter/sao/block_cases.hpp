@@ -34,7 +34,7 @@ struct sao_sides {
                unsigned{full} << 10;
     }
 };
-inline constexpr unsigned sao_block_keys = 2048;
+inline constexpr unsigned sao_block_key_count = 2048;
 
 // Read in full cases only.
 enum sao_corner_flags : unsigned {
