@@ -137,7 +137,6 @@ public:
     const T* data() const noexcept { return data_; }
     std::size_t capacity() const noexcept { return capacity_; }
     std::span<T> span() noexcept { return {data_, capacity_}; }
-    std::span<const T> span() const noexcept { return {data_, capacity_}; }
 
     T& operator[](std::size_t index) noexcept { return assert(index < capacity_), data_[index]; }
     const T& operator[](std::size_t index) const noexcept { return assert(index < capacity_), data_[index]; }
