@@ -9,8 +9,8 @@ class information_band {
 public:
     explicit information_band(const allocator_pair& memory) : samples_(memory) {}
 
-    // Draws the band as a picture of the same kind as the one it belongs to, as wide as whole groups of so
-    // many columns. It stays until the next call. False when it does not fit into the picture.
+    // Draws the band as a picture of the same kind as the one it belongs to, whose width is a multiple of
+    // `group`. It stays until the next call. False when it does not fit into the picture.
     bool draw(const picture_format& picture, unsigned slice_type, int32_t poc, uint32_t group,
               converter_source& band);
 
