@@ -11,8 +11,7 @@ namespace hevc::decoder::pipeline {
 dec_hevc_core::picture_division division_of(type type);
 
 // On the decoder's thread: reports the picture, enters it in the picture buffer and prepares its segments and
-// tiles.
-// True when it is the last picture of this pipeline.
+// tiles. True when it is the last picture of this pipeline.
 bool begin_picture(const queue& pipeline, dec_hevc_core::picture_c& picture,
                    const dec_hevc_core::param_set_refs& following);
 
