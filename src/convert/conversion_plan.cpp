@@ -180,14 +180,15 @@ private:
         component.height = height;
     }
 
-    // Brings the factors to the format's where those of the picture compare like this.
+    // Brings the factors to the format's where those of the picture compare like this. Pictures that get
+    // enlarged may have any size: a begun group of samples counts whole, so that no plane is empty.
     template <class Compare> void change_subsampling(Compare compare) {
         for_each([&](int c) {
             component_plane& component = components_[c];
             uint8_t& from = component.subsampling.y;
             const uint8_t to = format_.subsampling(c).y;
             if (!compare(from, to)) return;
-            change_height(c, component.height * from / to, component.depth);
+            change_height(c, (component.height * from + to - 1) / to, component.depth);
             from = to;
         });
         for_each([&](int c) {
@@ -195,7 +196,7 @@ private:
             uint8_t& from = component.subsampling.x;
             const uint8_t to = format_.subsampling(c).x;
             if (!compare(from, to)) return;
-            change_width(c, component.width * from / to, component.depth);
+            change_width(c, (component.width * from + to - 1) / to, component.depth);
             from = to;
         });
     }

@@ -248,6 +248,17 @@ TEST(PixelConverter, EnlargesAroundTheCentreOfSamples) {
         }
 }
 
+TEST(PixelConverter, EnlargesASingleSampleToEveryFormat) {
+    const auto colour = [](int c, int, int) { return samples{50, 100, 200}[c]; };
+    const decoded_picture dot(full_range(1, 1, 3), colour), flat(full_range(48, 8, 3), colour);
+    for (const host_format& format : host_formats()) {
+        host_picture enlarged(format, 48, 8), same(format, 48, 8);
+        ASSERT_EQ(pixel_converter_c({}).run(enlarged.record, dot), conversion_result::done);
+        ASSERT_EQ(pixel_converter_c({}).run(same.record, flat), conversion_result::done);
+        EXPECT_TRUE(enlarged.memory == same.memory) << format.fourcc;
+    }
+}
+
 // From every kind of decoded picture into every format: flat colours, by the plain formula.
 void check_colour(const std::array<double, 3>& colour) {
     constexpr int width = 48, height = 8;      // whole groups of every format
