@@ -166,7 +166,14 @@ void decoder_c::dispatch(std::span<const uint8_t> unit, uint32_t& status) {
     bit_reader reader(unit);
     if (unit.empty() || !parse_nal_header(nal_, reader)) return;
     note(callbacks_->on_nalu(nal_));
-    if (nal_.TemporalId >= temporal_layers_) return;
+    if (nal_.TemporalId >= temporal_layers_) {
+        // The picture takes its SEI messages with it: some encoders send them all with TemporalId 0.
+        if (is_slice(nal_.nal_unit_type)) {
+            prefix_sei_.clear();
+            receiving_ = false;
+        }
+        return;
+    }
 
     if (is_slice(nal_.nal_unit_type)) {
         // first_slice_segment_in_pic_flag is the first bit, and readable when the rest of the header is not.

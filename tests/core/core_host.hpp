@@ -69,6 +69,9 @@ struct core_host final : dec_hevc_core::i_dec_callbacks, dec_hevc_core::i_ext_fu
         pocs.push_back(info->PicOrderCntVal);
         widths.push_back(info->sps->pic_width_in_luma_samples -
                          2 * (info->sps->conf_win_left_offset + info->sps->conf_win_right_offset));
+        sei_message_list messages{};
+        picture.get_sei_messages(messages);
+        sei_counts.push_back(messages.count);
         picture.release();
         return answer;
     }
@@ -81,6 +84,7 @@ struct core_host final : dec_hevc_core::i_dec_callbacks, dec_hevc_core::i_ext_fu
     uint32_t status = 0;
     const sps_t* last_sps = nullptr;
     std::vector<int> pocs, widths;        // of the pictures put out; widths after cropping
+    std::vector<uint32_t> sei_counts;     // of their SEI messages
     std::atomic<unsigned> errors[4] = {}; // by hevcin_error; some come from worker threads
     std::unique_ptr<dec_hevc_core::i_dec_hevc> decoder = dec_hevc_core::create_decoder({this, this});
 };

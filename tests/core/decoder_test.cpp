@@ -155,14 +155,22 @@ TEST_F(decoder_test, lost_slices) {
     }
 }
 
+// SEI messages stay with their picture, also where those of all layers are sent with TemporalId 0.
 TEST_F(decoder_test, temporal_layers) {
     const pocs expected[] = {{0, 1, 6, 7, 10, 12}, {0, 1, 2, 3, 6, 7, 9, 10, 12, 13}};
+    const stream_bytes prefix_sei = {0, 0, 1, 39 << 1, 1, 1, 1, 0, 0x80};
+    auto units = units_of("order_sub_layers");
     for (uint32_t layers = 1; layers <= 2; ++layers) {
         core_host host;
         host.set_option(decoder_option::temporal_layers, layers);
-        host.push(load("order_sub_layers"));
+        for (stream_bytes& unit : units) {
+            if (type_of(unit) == 40) unit[4] = 1;
+            if (starts_picture(unit)) host.push(prefix_sei);
+            host.push(unit);
+        }
         host.finish();
         EXPECT_EQ(host.pocs, expected[layers - 1]);
+        EXPECT_EQ(host.sei_counts, std::vector<uint32_t>(host.pocs.size(), 2));
     }
 }
 
