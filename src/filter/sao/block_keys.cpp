@@ -21,8 +21,9 @@ sao_block_keys_of_ctu::sao_block_keys_of_ctu(const filter_picture& picture, cons
         return x < picture.columns && y < picture.rows &&
                picture.region_of[y * picture.columns + x] != picture.region_of[around.address];
     };
-    // Kernels also read samples behind wide blocks, where another task may be writing.
+    // Kernels also read, and write back, samples behind wide blocks, where another task may be writing.
     last_column_alone_ = other_region(x0 + 1, y0);
+    // At the lower end of a closed tile only the last blocks need a full case.
     last_row_alone_ = !picture.open_tiles && other_region(x0, y0 + 1);
 
     // Walks over one or two blocks in each direction are so short that cases depend on two CTUs back. What
