@@ -27,7 +27,7 @@ extern "C" {
 /* The host's services by name: the address of a function, or null for what the host does not offer.
  *
  *   "malloc", "free"    as in the C library; both or none
- *   "err_printf"        int (const char *format, ...): why a stream is refused
+ *   "err_printf"        int (const char *format, ...): why a stream is refused, a line without its end
  *   "sps_callback", "pps_callback", "vps_callback", "slice_header_callback", "nalu_callback", "sei_callback"
  *                       a sps_t, pps_t, vps_t, slice_header_t, nal_header_t or sei_message_record was read
  *   "pic_callback", "pic_decoded_callback", "pic_output_callback"
@@ -89,7 +89,11 @@ enum hevcin_status {
 #define COMMAND_FAILED 0xFFFFFFFFu /* refused, or an unknown code */
 #define COMMAND_NOTHING 1u         /* there is nothing to give */
 
-/* "gives" a record: its address is written to buf, where size must be at least 8. */
+/* "gives" a record: its address is written to buf, where size must be at least 8. The record is the
+ * library's: read it before the next push, reset, flush or close, and before the same command is used again.
+ *
+ * CMD_START fails on a started stream, but the skipping changes all the same. User data wait for a picture
+ * only until a start, flush or reset: queue them after CMD_START. */
 enum hevcin_command {
     CMD_RESET = 0x10000,           /* forgets the stream and stops */
     CMD_START = 0x10001,           /* value: pictures to skip, a hevcin_skip */
@@ -151,7 +155,8 @@ enum hevcin_skip {
  * Any other FourCC asks for a copy in the host's buffers, and the host fills in everything. A size below the
  * picture's takes its top left part, a larger one enlarges it. A negative stride, as an int32_t, is for rows
  * that begin at the bottom. The command fails, and writes nothing, for an unknown FourCC, a missing plane,
- * rows that do not fit into their stride, and a size that the chroma subsampling does not divide.
+ * rows that do not fit into their stride, a size that the format's chroma subsampling does not divide, and an
+ * odd width or height below the picture's.
  *
  *   planes Y, Cb, Cr    "I420" "IYUV" "IMC3" "IMC4"; "I422"; "I444"; "YUV9" with a chroma sample for 4x4 luma
  *                       samples; "X010" and its kind: after the X a 0 for 4:2:0, 2 for 4:2:2 or 4 for 4:4:4,
