@@ -79,7 +79,7 @@ void decoder_c::reset() {
     collector_.drop_partial_unit();
     prefix_sei_.clear();
     // Parameter sets that came before the first picture stay.
-    if (!pipeline_) return;
+    if (!decode_counter_) return;
     forget_pictures();
     sets_.clear();
     decode_counter_ = 0;

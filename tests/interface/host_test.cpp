@@ -36,7 +36,7 @@ TEST(opening, uses_no_malloc_that_has_no_free) {
 
 // The n-th allocation fails, for every n: first of the open, then of a whole session.
 TEST(opening, gives_null_and_leaks_nothing_when_memory_is_short) {
-    const auto data = read_stream("order_sub_layers.hevc");
+    const auto data = read_stream("headers_new_resolution.hevc");
     bool opened = false, finished = false;
     for (int n = 0; !finished; ++n) {
         allocations_left = n;
@@ -54,9 +54,18 @@ TEST(opening, gives_null_and_leaks_nothing_when_memory_is_short) {
                 EXPECT_EQ(host.command(CMD_START), 0u) << "a start that failed can be tried again";
                 allocations_left = 0;
             }
-            while (host.next_picture(data)) {
+            while (allocations_left && host.next_picture(data)) {
             }
             finished = allocations_left > 0;
+
+            // Nothing of it is left after a reset.
+            allocations_left = -1;
+            host.command(CMD_RESET);
+            host.command(CMD_START);
+            host.rewind();
+            int pictures = 0;
+            while (host.next_picture(data)) ++pictures;
+            EXPECT_EQ(pictures, 9) << n;
         }
         ASSERT_EQ(blocks_out, 0) << n;
     }
