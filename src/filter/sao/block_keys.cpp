@@ -112,10 +112,16 @@ sao_block_case sao_block_keys_of_ctu::near_border(const sao_blocks& b) const {
             other_tile = other_tile || picture_.apart(own, ctb);
         }
 
-    // Planes with CTBs of 8 samples are always filtered in decoding order.
+    // Another task may be writing in a closed tile next door: a full case reads nothing there.
+    const auto needs_full = [&](const sao_sides& sides) {
+        return flags != implied_flags(sides) || (picture_.parallel && other_tile);
+    };
+
+    // Only near the border of a region are blocks filtered in another order than decoded, and in planes with
+    // CTBs of 8 samples never.
     if (blocks_ == 1 || !near_region_border_) {
         sao_sides sides = ordinary_sides(b);
-        sides.full = flags != implied_flags(sides) || (picture_.parallel && other_tile);
+        sides.full = needs_full(sides);
         return {sides.key(), flags, around_.address, around_.address};
     }
 
@@ -127,8 +133,7 @@ sao_block_case sao_block_keys_of_ctu::near_border(const sao_blocks& b) const {
     };
     sao_sides sides(side(back{}, left, y), side(back{}, x, above), side(ahead{}, right, y),
                     side(ahead{}, x, below), false);
-    // Another task may be writing in a closed tile next door: a full case reads nothing there.
-    sides.full = flags != implied_flags(sides) || (picture_.parallel && other_tile);
+    sides.full = needs_full(sides);
 
     // The four blocks around sample (8, 8) of a CTB can have four turns in nearly any order.
     const int px = x & -blocks_, py = y & -blocks_;
