@@ -3,7 +3,6 @@
 #include "core/pipeline_queue.hpp"
 
 using namespace dec_hevc_core;
-using namespace hevc::decoder::Filter;
 
 namespace {
 

@@ -9,7 +9,6 @@
 #include <random>
 
 using namespace dec_hevc_core;
-using namespace hevc::decoder::Filter;
 
 namespace {
 

@@ -2,6 +2,8 @@
 // filter and later pictures (temporal motion) read it.
 #pragma once
 
+#include "dsp/filter/sao_params.hpp"
+
 #include <array>
 #include <bit>
 #include <cstddef>
@@ -59,14 +61,6 @@ void fill_records(Record* first, size_t count, const Record& record, size_t rows
         for (; at != first + count; ++at) std::memcpy(at, &four, sizeof(Record));
     }
 }
-
-struct sao_params {
-    uint8_t type;          // SaoTypeIdx: 0 off, 1 band offset, 2 edge offset
-    uint8_t band_position; // of type 1
-    uint8_t edge_class;    // of type 2
-    int16_t offset[5];     // SaoOffsetVal, [0] is 0
-    bool operator==(const sao_params&) const = default;
-};
 
 struct sao_ctb_params {
     sao_params component[3];

@@ -1,11 +1,14 @@
 #pragma once
 
+#include "dsp/filter/deblock_tables.hpp"
 #include "filter/ctu_surroundings.hpp"
-#include "filter/deblock_kernels.hpp"
 
 #include <array>
 
 namespace hevc::decoder::Filter {
+
+using dec_hevc_core::chroma_segment;
+using dec_hevc_core::luma_segment;
 
 enum edge_direction : uint8_t { vertical_edges, horizontal_edges, edge_directions };
 

@@ -2,6 +2,9 @@
 
 namespace hevc::decoder::Filter {
 
+using dec_hevc_core::deblock_chroma_kernels;
+using dec_hevc_core::deblock_luma_kernels;
+
 void deblocker::deblock(const ctu_surroundings& around, bool finishing) {
     finder_.find(around, finishing, edges_);
 

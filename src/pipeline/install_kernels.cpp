@@ -1,9 +1,9 @@
 #include "core/pipeline_queue.hpp"
+#include "dsp/filter/deblock_tables.hpp"
+#include "dsp/filter/sao_tables.hpp"
 #include "dsp/inter/inter_tables.hpp"
 #include "dsp/intra/intra_tables.hpp"
 #include "dsp/residual/residual_tables.hpp"
-#include "filter/deblock_kernels.hpp"
-#include "filter/sao/kernels.hpp"
 
 namespace hevc::decoder::pipeline {
 
@@ -13,8 +13,8 @@ void install_kernels() {
     inter_tables_init();
     transform_tables_init();
     dequant_tables_init();
-    Filter::deblock_tables_init();
-    Filter::sao_tables_init();
+    deblock_tables_init();
+    sao_tables_init();
 }
 
 } // namespace hevc::decoder::pipeline

@@ -3,7 +3,6 @@
 
 #include "core/block_scans.hpp"
 #include "filter/ctu_filter.hpp"
-#include "filter/deblock_kernels.hpp"
 
 #include <gtest/gtest.h>
 

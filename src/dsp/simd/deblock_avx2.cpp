@@ -1,11 +1,11 @@
+#include "dsp/filter/kernel_sets.hpp"
 #include "dsp/simd/deblock_kernels.hpp"
-#include "filter/kernel_sets.hpp"
 
-namespace hevc::decoder::Filter {
+namespace dec_hevc_core {
 
 constinit const deblock_kernel_set deblock_kernels_avx2 = {
-    dec_hevc_core::SIMD_SET::deblock_edges<deblock_luma_table>,
-    dec_hevc_core::SIMD_SET::deblock_edges<deblock_chroma_table>,
+    SIMD_SET::deblock_edges<deblock_luma_table>,
+    SIMD_SET::deblock_edges<deblock_chroma_table>,
 };
 
-} // namespace hevc::decoder::Filter
+} // namespace dec_hevc_core

@@ -1,16 +1,13 @@
 #pragma once
 
+#include "dsp/filter/deblock_tables.hpp"
 #include "dsp/simd/lanes.hpp"
-#include "filter/deblock_kernels.hpp"
 
 // 128 bits hold the samples of one segment at one distance from the edge: lines 0 to 3 of the P side, then
 // those of the Q side. So one formula serves both sides. The wide registers of AVX2 take two segments at
 // once.
 
 namespace dec_hevc_core::SIMD_SET {
-
-using hevc::decoder::Filter::chroma_segment;
-using hevc::decoder::Filter::luma_segment;
 
 // ---- Arithmetic, and moves inside of 128 bits
 

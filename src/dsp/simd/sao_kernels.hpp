@@ -1,13 +1,9 @@
 #pragma once
 
+#include "dsp/filter/sao_tables.hpp"
 #include "dsp/simd/lanes.hpp"
-#include "filter/sao/kernels.hpp"
 
 namespace dec_hevc_core::SIMD_SET {
-
-using hevc::decoder::Filter::sao_area;
-using hevc::decoder::Filter::sao_kernel;
-using hevc::decoder::Filter::sao_kernel_table;
 
 // ---- Samples and deltas in lanes of their own size, in half or all of the widest register
 
@@ -256,7 +252,7 @@ inline constexpr auto sao_rows_table =
         if constexpr (sizeof(Sample) == 2 && row == 0)
             return nullptr;
         else
-            return &sao_rows<Sample, 8 + row, type == 0, kind == hevc::decoder::Filter::sao_fused>;
+            return &sao_rows<Sample, 8 + row, type == 0, kind == sao_fused>;
     });
 
 } // namespace dec_hevc_core::SIMD_SET

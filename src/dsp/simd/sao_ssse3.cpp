@@ -1,11 +1,11 @@
+#include "dsp/filter/kernel_sets.hpp"
 #include "dsp/simd/sao_kernels.hpp"
-#include "filter/kernel_sets.hpp"
 
-namespace hevc::decoder::Filter {
+namespace dec_hevc_core {
 
 constinit const sao_kernel_set sao_kernels_ssse3 = {
-    dec_hevc_core::SIMD_SET::sao_rows_table<uint8_t>,
-    dec_hevc_core::SIMD_SET::sao_rows_table<uint16_t>,
+    SIMD_SET::sao_rows_table<uint8_t>,
+    SIMD_SET::sao_rows_table<uint16_t>,
 };
 
-} // namespace hevc::decoder::Filter
+} // namespace dec_hevc_core

@@ -10,6 +10,8 @@
 
 namespace hevc::decoder::Filter {
 
+using namespace dec_hevc_core;
+
 template <class Sample> class block_case {
     using cell = sao_delta<Sample>;
     using context = sao_block_context<Sample>;

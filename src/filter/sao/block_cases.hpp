@@ -1,6 +1,6 @@
 #pragma once
 
-#include "filter/sao/kernels.hpp"
+#include "dsp/filter/sao_tables.hpp"
 
 #include <array>
 
@@ -12,6 +12,10 @@
 // to the CTUs. The block's key says, side by side, where the neighbour's deltas are and who adds them.
 
 namespace hevc::decoder::Filter {
+
+using dec_hevc_core::sao_area;
+using dec_hevc_core::sao_delta;
+using dec_hevc_core::sao_params;
 
 // When a neighbour is filtered: a turn is one walk over a CTU, and the codes compare the neighbour's turn
 // with the block's. `none`: there is no neighbour that the filter may use.

@@ -1,11 +1,11 @@
-#include "filter/sao/kernels.hpp"
+#include "dsp/filter/sao_tables.hpp"
 
-#include "filter/kernel_sets.hpp"
+#include "dsp/filter/kernel_sets.hpp"
 #include "platform/processor.hpp"
 
 #include <algorithm>
 
-namespace hevc::decoder::Filter {
+namespace dec_hevc_core {
 
 namespace {
 
@@ -44,16 +44,15 @@ void edge_rows(const sao_area<Sample>& a, const sao_params& params, int width, i
 }
 
 template <class Sample> constexpr sao_kernel_table<Sample> portable_kernels() {
-    return dec_hevc_core::make_table<sao_kernel_table<Sample>>(
-        [](auto type, auto row, auto kind) -> sao_kernel<Sample> {
-            constexpr int depth = 8 + row;
-            if constexpr (sizeof(Sample) == 2 && depth == 8)
-                return nullptr;
-            else if constexpr (type == 0)
-                return band_rows<Sample, depth, kind == sao_fused>;
-            else
-                return edge_rows<Sample, depth, kind == sao_fused>;
-        });
+    return make_table<sao_kernel_table<Sample>>([](auto type, auto row, auto kind) -> sao_kernel<Sample> {
+        constexpr int depth = 8 + row;
+        if constexpr (sizeof(Sample) == 2 && depth == 8)
+            return nullptr;
+        else if constexpr (type == 0)
+            return band_rows<Sample, depth, kind == sao_fused>;
+        else
+            return edge_rows<Sample, depth, kind == sao_fused>;
+    });
 }
 
 } // namespace
@@ -62,8 +61,8 @@ constinit sao_kernel_table<uint8_t> sao_kernels_8 = portable_kernels<uint8_t>();
 constinit sao_kernel_table<uint16_t> sao_kernels_16 = portable_kernels<uint16_t>();
 
 static void install(const sao_kernel_set& faster) {
-    dec_hevc_core::overlay(sao_kernels_8, faster.samples_8);
-    dec_hevc_core::overlay(sao_kernels_16, faster.samples_16);
+    overlay(sao_kernels_8, faster.samples_8);
+    overlay(sao_kernels_16, faster.samples_16);
 }
 
 void sao_tables_init() {
@@ -74,4 +73,4 @@ void sao_tables_init() {
     }();
 }
 
-} // namespace hevc::decoder::Filter
+} // namespace dec_hevc_core

@@ -1,13 +1,13 @@
-#include "filter/deblock_kernels.hpp"
+#include "dsp/filter/deblock_tables.hpp"
 
-#include "filter/kernel_sets.hpp"
+#include "dsp/filter/kernel_sets.hpp"
 #include "platform/processor.hpp"
 
 #include <algorithm>
 #include <bit>
 #include <cstdlib>
 
-namespace hevc::decoder::Filter {
+namespace dec_hevc_core {
 
 namespace {
 
@@ -84,7 +84,7 @@ void deblock(const lines<Sample, Horizontal>& s, const chroma_segment& segment, 
 
 template <unsigned Depth, bool Horizontal, class Segment>
 void deblock_edge(void* sample, ptrdiff_t stride, const Segment* segments, uint32_t active) {
-    using Sample = dec_hevc_core::sample_of<Depth>;
+    using Sample = sample_of<Depth>;
     for (; active; active &= active - 1) {
         const int k = std::countr_zero(active);
         Sample* const q0 = static_cast<Sample*>(sample) + 4 * k * (Horizontal ? 1 : stride);
@@ -94,17 +94,17 @@ void deblock_edge(void* sample, ptrdiff_t stride, const Segment* segments, uint3
 
 } // namespace
 
-constinit deblock_luma_table deblock_luma_kernels = dec_hevc_core::make_table<deblock_luma_table>(
+constinit deblock_luma_table deblock_luma_kernels = make_table<deblock_luma_table>(
     [](auto horizontal, auto row) -> deblock_luma_kernel { return deblock_edge<8 + row, horizontal == 1>; });
 
 constinit deblock_chroma_table deblock_chroma_kernels =
-    dec_hevc_core::make_table<deblock_chroma_table>([](auto horizontal, auto row) -> deblock_chroma_kernel {
+    make_table<deblock_chroma_table>([](auto horizontal, auto row) -> deblock_chroma_kernel {
         return deblock_edge<8 + row, horizontal == 1>;
     });
 
 static void install(const deblock_kernel_set& faster) {
-    dec_hevc_core::overlay(deblock_luma_kernels, faster.luma);
-    dec_hevc_core::overlay(deblock_chroma_kernels, faster.chroma);
+    overlay(deblock_luma_kernels, faster.luma);
+    overlay(deblock_chroma_kernels, faster.chroma);
 }
 
 void deblock_tables_init() {
@@ -115,4 +115,4 @@ void deblock_tables_init() {
     }();
 }
 
-} // namespace hevc::decoder::Filter
+} // namespace dec_hevc_core

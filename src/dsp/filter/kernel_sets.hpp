@@ -1,9 +1,9 @@
 #pragma once
 
-#include "filter/deblock_kernels.hpp"
-#include "filter/sao/kernels.hpp"
+#include "dsp/filter/deblock_tables.hpp"
+#include "dsp/filter/sao_tables.hpp"
 
-namespace hevc::decoder::Filter {
+namespace dec_hevc_core {
 
 // The slots that an instruction set improves, laid out like the tables; the others are null.
 struct deblock_kernel_set {
@@ -20,4 +20,4 @@ struct sao_kernel_set {
 extern const sao_kernel_set sao_kernels_ssse3;
 extern const sao_kernel_set sao_kernels_avx2;
 
-} // namespace hevc::decoder::Filter
+} // namespace dec_hevc_core

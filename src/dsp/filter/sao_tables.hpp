@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/ctu_records.hpp"
+#include "dsp/filter/sao_params.hpp"
 #include "dsp/kernel_table.hpp"
 
 #include <array>
@@ -14,9 +14,7 @@
 // sample's own offset: it writes it as a delta, and the delta is added when nothing will read the old sample
 // any more.
 
-namespace hevc::decoder::Filter {
-
-using dec_hevc_core::sao_params;
+namespace dec_hevc_core {
 
 // Deltas of 13- and 14-bit planes do not fit a signed byte.
 template <class Sample> using sao_delta = std::conditional_t<sizeof(Sample) == 1, int8_t, int16_t>;
@@ -44,8 +42,7 @@ enum sao_kernel_kind : uint8_t { sao_plain, sao_fused, sao_kernel_kinds };
 
 // [SaoTypeIdx - 1][bit depth - 8][sao_kernel_kind]; 8-bit samples have one depth.
 template <class Sample>
-using sao_kernel_table =
-    dec_hevc_core::kernel_table<sao_kernel<Sample>, 2, sizeof(Sample) == 1 ? 1 : 7, sao_kernel_kinds>;
+using sao_kernel_table = kernel_table<sao_kernel<Sample>, 2, sizeof(Sample) == 1 ? 1 : 7, sao_kernel_kinds>;
 
 extern sao_kernel_table<uint8_t> sao_kernels_8;
 extern sao_kernel_table<uint16_t> sao_kernels_16; // depth 8 has no entries
@@ -70,4 +67,4 @@ inline constexpr std::array<sao_direction, 4> sao_directions{{{1, 0}, {0, 1}, {1
 // edgeIdx by 2 + sign(sample - a) + sign(sample - b)
 inline constexpr std::array<uint8_t, 5> sao_edge_index{1, 2, 0, 3, 4};
 
-} // namespace hevc::decoder::Filter
+} // namespace dec_hevc_core

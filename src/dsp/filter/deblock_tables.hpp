@@ -7,7 +7,7 @@
 // Strides count samples. Bit k of `active` tells whether segment k is filtered: nothing is read or written in
 // others.
 
-namespace hevc::decoder::Filter {
+namespace dec_hevc_core {
 
 // How a segment is filtered, by the values of Table 8-12; the kernels scale them to their bit depth. The
 // samples before (P) and after (Q) the edge change by tc at most, or not at all: tc_p and tc_q are tc or 0.
@@ -24,8 +24,8 @@ using deblock_chroma_kernel = void (*)(void* sample, ptrdiff_t stride, const chr
                                        uint32_t active);
 
 // [direction of the edge: 0 vertical, 1 horizontal][bit depth - 8]
-using deblock_luma_table = dec_hevc_core::kernel_table<deblock_luma_kernel, 2, dec_hevc_core::depth_rows>;
-using deblock_chroma_table = dec_hevc_core::kernel_table<deblock_chroma_kernel, 2, dec_hevc_core::depth_rows>;
+using deblock_luma_table = kernel_table<deblock_luma_kernel, 2, depth_rows>;
+using deblock_chroma_table = kernel_table<deblock_chroma_kernel, 2, depth_rows>;
 extern deblock_luma_table deblock_luma_kernels;
 extern deblock_chroma_table deblock_chroma_kernels;
 
@@ -33,4 +33,4 @@ extern deblock_chroma_table deblock_chroma_kernels;
 // the portable ones. To be called before the first picture is decoded.
 void deblock_tables_init();
 
-} // namespace hevc::decoder::Filter
+} // namespace dec_hevc_core

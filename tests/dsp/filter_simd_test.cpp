@@ -1,4 +1,4 @@
-#include "filter/kernel_sets.hpp"
+#include "dsp/filter/kernel_sets.hpp"
 #include "platform/processor.hpp"
 
 #include <gtest/gtest.h>
@@ -9,7 +9,7 @@
 
 // Every filter kernel that an instruction set brings, against the portable one of its slot: the same samples
 // and deltas in all that they can reach.
-namespace hevc::decoder::Filter {
+namespace dec_hevc_core {
 namespace {
 
 std::mt19937 random_bits(5);
@@ -140,4 +140,4 @@ TEST(FilterSimd, Avx2FindsOffsetsLikePortableKernels) {
 }
 
 } // namespace
-} // namespace hevc::decoder::Filter
+} // namespace dec_hevc_core
