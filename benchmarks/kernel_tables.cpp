@@ -1,6 +1,6 @@
 #include "kernel_tables.hpp"
 
-#include "core/pipeline_queue.hpp"
+#include "dsp/install_kernels.hpp"
 
 using namespace dec_hevc_core;
 
@@ -17,12 +17,12 @@ kernel_tables present_tables() {
 const kernel_tables portable_kernels = present_tables();
 
 const kernel_tables& fastest_kernels() {
-    static const kernel_tables tables = (hevc::decoder::pipeline::install_kernels(), present_tables());
+    static const kernel_tables tables = (install_kernels(), present_tables());
     return tables;
 }
 
 void use_portable_kernels() {
-    hevc::decoder::pipeline::install_kernels(); // writes the tables only once
+    install_kernels(); // writes the tables only once
     inter_kernels = portable_kernels.inter;
     intra_angular_table = portable_kernels.intra_angular;
     intra_planar_table = portable_kernels.intra_planar;

@@ -2,6 +2,7 @@
 
 #include "core/nal_unit_type.hpp"
 #include "core/slice_type.hpp"
+#include "dsp/install_kernels.hpp"
 #include "hevcin.h"
 
 #include <algorithm>
@@ -65,7 +66,7 @@ void decoder_c::forget_pictures() {
 
 bool decoder_c::start(const dec_settings_t& settings) {
     if (!callbacks_) return false;
-    hevc::decoder::pipeline::install_kernels();
+    install_kernels();
     settings_ = &settings;
     user_data_.clear();
     user_data2_.clear();

@@ -53,7 +53,4 @@ public:
 // Throws std::bad_alloc. The sets must be complete.
 std::unique_ptr<queue> create_pipeline(const dec_hevc_core::param_set_refs& refs);
 
-// Puts the fastest kernels that this processor runs into all kernel tables. Harmless to repeat.
-void install_kernels();
-
 } // namespace hevc::decoder::pipeline

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <bit>
 #include <cstddef>
 #include <cstdint>
 #include <type_traits>
@@ -39,13 +40,15 @@ template <class Table, class Pick, class... Index> consteval Table make_table(Pi
     (std::make_index_sequence<std::tuple_size_v<Table>>{});
 }
 
-// Puts the kernels of `faster` into the table and leaves the slots that it has none for.
-template <class Table> void overlay(Table& table, const Table& faster) {
-    if constexpr (std::is_pointer_v<Table>) {
-        if (faster) table = faster;
-    } else {
-        for (size_t i = 0; i < table.size(); i++) overlay(table[i], faster[i]);
-    }
+// Puts the kernels of `faster` into a table, or a structure of tables, and leaves the slots that it has none
+// for.
+template <class Tables> void overlay(Tables& tables, const Tables& faster) {
+    using slots = std::array<void (*)(), sizeof(Tables) / sizeof(void (*)())>;
+    slots all = std::bit_cast<slots>(tables);
+    const slots better = std::bit_cast<slots>(faster);
+    for (size_t i = 0; i < all.size(); i++)
+        if (better[i]) all[i] = better[i];
+    tables = std::bit_cast<Tables>(all);
 }
 
 } // namespace dec_hevc_core

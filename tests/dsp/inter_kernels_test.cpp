@@ -1,6 +1,6 @@
 #include "dsp/inter/filter_coefficients.hpp"
 #include "dsp/inter/inter_predict.hpp"
-#include "dsp/inter/inter_tables.hpp"
+#include "dsp/inter/kernel_sets.hpp"
 #include "platform/processor.hpp"
 
 #include <gtest/gtest.h>
@@ -105,28 +105,23 @@ void fill(plane& p, const interpolation& f, bool extreme) {
         }
 }
 
-struct kernel_set {
-    const char* name;
-    uint32_t features;
-    bool avx2;
-};
+// What an instruction set brings lies over the sets before it, and over the portable kernels.
+const inter_kernel_tables* const sets[] = {&inter_kernels_sse2, &inter_kernels_ssse3, &inter_kernels_avx2};
+constexpr const char* names[] = {"Portable", "Sse2", "Ssse3", "Avx2"};
 
-class InterKernels : public testing::TestWithParam<kernel_set> {
+class InterKernels : public testing::TestWithParam<int> {
 protected:
     void SetUp() override {
-        const auto& [name, features, avx2] = GetParam();
-        if (cpu_feature_enabled(features) != features || (avx2 && !cpu_avx2_usable()))
-            GTEST_SKIP() << "this processor has no " << name;
+        const bool usable[] = {true, cpu_feature_enabled(cpu_sse2) != 0, cpu_feature_enabled(cpu_ssse3) != 0,
+                               cpu_avx2_usable()};
+        if (!usable[GetParam()]) GTEST_SKIP() << "this processor has no " << names[GetParam()];
+        for (int i = 0; i < GetParam(); i++) overlay(kernels, *sets[i]);
     }
-    const inter_kernel_tables kernels = select_inter_kernels(GetParam().features, GetParam().avx2);
+    inter_kernel_tables kernels = inter_kernels; // the portable ones: nothing installs others here
 };
 
-INSTANTIATE_TEST_SUITE_P(, InterKernels,
-                         testing::Values(kernel_set{"Portable", 0, false},
-                                         kernel_set{"Sse2", cpu_sse2, false},
-                                         kernel_set{"Ssse3", cpu_sse2 | cpu_ssse3, false},
-                                         kernel_set{"Avx2", cpu_sse2 | cpu_ssse3, true}),
-                         [](const auto& info) { return std::string(info.param.name); });
+INSTANTIATE_TEST_SUITE_P(, InterKernels, testing::Range(0, 4),
+                         [](const auto& info) { return std::string(names[info.param]); });
 
 TEST_P(InterKernels, FilterByTheFormula) {
     struct {

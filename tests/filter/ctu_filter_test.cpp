@@ -2,6 +2,7 @@
 // and apply SAO to the whole picture.
 
 #include "core/block_scans.hpp"
+#include "dsp/install_kernels.hpp"
 #include "filter/ctu_filter.hpp"
 
 #include <gtest/gtest.h>
@@ -492,10 +493,7 @@ void filter_in_random_legal_order(random_picture& p) {
 
 TEST(CtuFilter, EqualsFilteringWholePicturesOneAfterTheOther) {
     for (unsigned seed = 0; seed < 2000; ++seed) {
-        if (seed == 1000) { // portable kernels until here, and the processor's own from here on
-            deblock_tables_init();
-            sao_tables_init();
-        }
+        if (seed == 1000) install_kernels(); // until here, the portable ones filter
         random_picture p(seed);
         std::vector<packed_plane> planes;
         planes.reserve(3);

@@ -1,8 +1,5 @@
 #include "dsp/filter/deblock_tables.hpp"
 
-#include "dsp/filter/kernel_sets.hpp"
-#include "platform/processor.hpp"
-
 #include <algorithm>
 #include <bit>
 #include <cstdlib>
@@ -101,18 +98,5 @@ constinit deblock_chroma_table deblock_chroma_kernels =
     make_table<deblock_chroma_table>([](auto horizontal, auto row) -> deblock_chroma_kernel {
         return deblock_edge<8 + row, horizontal == 1>;
     });
-
-static void install(const deblock_kernel_set& faster) {
-    overlay(deblock_luma_kernels, faster.luma);
-    overlay(deblock_chroma_kernels, faster.chroma);
-}
-
-void deblock_tables_init() {
-    [[maybe_unused]] static const bool once = [] {
-        if (cpu_feature_enabled(cpu_sse2)) install(deblock_kernels_sse2);
-        if (cpu_avx2_usable()) install(deblock_kernels_avx2);
-        return true;
-    }();
-}
 
 } // namespace dec_hevc_core

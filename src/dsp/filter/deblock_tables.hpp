@@ -29,8 +29,4 @@ using deblock_chroma_table = kernel_table<deblock_chroma_kernel, 2, depth_rows>;
 extern deblock_luma_table deblock_luma_kernels;
 extern deblock_chroma_table deblock_chroma_kernels;
 
-// Puts the fastest kernels that the processor runs into the tables, once in a process; until then they hold
-// the portable ones. To be called before the first picture is decoded.
-void deblock_tables_init();
-
 } // namespace dec_hevc_core

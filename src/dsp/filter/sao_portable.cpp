@@ -1,8 +1,5 @@
 #include "dsp/filter/sao_tables.hpp"
 
-#include "dsp/filter/kernel_sets.hpp"
-#include "platform/processor.hpp"
-
 #include <algorithm>
 
 namespace dec_hevc_core {
@@ -59,18 +56,5 @@ template <class Sample> constexpr sao_kernel_table<Sample> portable_kernels() {
 
 constinit sao_kernel_table<uint8_t> sao_kernels_8 = portable_kernels<uint8_t>();
 constinit sao_kernel_table<uint16_t> sao_kernels_16 = portable_kernels<uint16_t>();
-
-static void install(const sao_kernel_set& faster) {
-    overlay(sao_kernels_8, faster.samples_8);
-    overlay(sao_kernels_16, faster.samples_16);
-}
-
-void sao_tables_init() {
-    [[maybe_unused]] static const bool once = [] {
-        if (cpu_feature_enabled(cpu_ssse3)) install(sao_kernels_ssse3);
-        if (cpu_avx2_usable()) install(sao_kernels_avx2);
-        return true;
-    }();
-}
 
 } // namespace dec_hevc_core

@@ -47,10 +47,6 @@ using sao_kernel_table = kernel_table<sao_kernel<Sample>, 2, sizeof(Sample) == 1
 extern sao_kernel_table<uint8_t> sao_kernels_8;
 extern sao_kernel_table<uint16_t> sao_kernels_16; // depth 8 has no entries
 
-// Puts the fastest kernels that the processor runs into the tables, once in a process; until then they hold
-// the portable ones. To be called before the first picture is decoded.
-void sao_tables_init();
-
 template <class Sample> sao_kernel_table<Sample>& sao_kernels() {
     if constexpr (sizeof(Sample) == 1)
         return sao_kernels_8;

@@ -111,7 +111,6 @@ struct portable_kernels {
 
 } // namespace
 
-constinit const inter_kernel_tables inter_kernels_portable = make_inter_tables<portable_kernels>();
 constinit inter_kernel_tables inter_kernels = make_inter_tables<portable_kernels>();
 
 } // namespace dec_hevc_core

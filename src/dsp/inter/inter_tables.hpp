@@ -61,15 +61,6 @@ struct inter_kernel_tables {
     inter_combine_table inter_bi_weighted_table;
 };
 
-// Plain C++ kernels from static initialisation on.
 extern inter_kernel_tables inter_kernels;
-
-// The fastest kernels that a processor with these features runs, all with the same results. `avx2` tells that
-// the processor has AVX2 and the system saves the wide registers.
-inter_kernel_tables select_inter_kernels(uint32_t cpu_features, bool avx2);
-
-// Puts the fastest kernels for this processor into `inter_kernels`. Call it before anything decodes: only the
-// first call in a process writes, so that no running decoder sees a table change.
-void inter_tables_init();
 
 } // namespace dec_hevc_core

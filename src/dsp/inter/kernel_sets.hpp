@@ -4,8 +4,6 @@
 
 namespace dec_hevc_core {
 
-extern const inter_kernel_tables inter_kernels_portable; // every slot
-
 // The slots that each instruction set improves on the sets before it; the others are null.
 extern const inter_kernel_tables inter_kernels_sse2;
 extern const inter_kernel_tables inter_kernels_ssse3;

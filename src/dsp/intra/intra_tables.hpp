@@ -48,8 +48,4 @@ extern kernel_table<intra_angular_fn, depth_rows, 4, 2> intra_angular_table;
 // [..][0] mode 2, [1] mode 18, [2] mode 34.
 extern kernel_table<intra_one_ref_fn, depth_rows, 4, 3> intra_diagonal_table;
 
-// Puts the fastest kernels that the processor runs into the tables, once in a process; until then they hold
-// the portable ones. To be called before the first picture is decoded.
-void intra_tables_init();
-
 } // namespace dec_hevc_core

@@ -48,9 +48,4 @@ extern kernel_table<residual_add_fn, depth_rows, 4> transform_skip_add_table;
 // Lossless blocks. [BitDepth - 8][log2 N - 2]; residual is levels.
 extern kernel_table<residual_add_fn, depth_rows, 4> bypass_add_table;
 
-// Put the fastest kernels that the processor runs into the tables, once in a process; until then they hold
-// the portable ones. To be called before the first picture is decoded.
-void dequant_tables_init();   // dequant_table
-void transform_tables_init(); // the others
-
 } // namespace dec_hevc_core
