@@ -15,7 +15,7 @@ enum edge_direction : uint8_t { vertical_edges, horizontal_edges, edge_direction
 // The edges that the walk of a CTU deblocks. They stand on steps of 8 samples from the CTU's upper left and
 // are cut into spans of 8 samples, each two segments of luma and one of chroma. The first span lies in the
 // CTU before, and only its second half counts; in exchange the last span's second half is left to the next
-// CTU's walk, like all samples that may still change when the neighbour there is decoded.
+// CTU's walk.
 struct ctu_edges {
     static constexpr int steps = 8, spans = 9; // in the largest CTB
 

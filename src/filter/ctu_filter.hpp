@@ -8,10 +8,17 @@
 
 // Deblocking, SAO and margins, CTU by CTU.
 //
-// A CTU's edges are deblocked as far as 4 samples before its right and lower end: there, the next CTU's intra
-// prediction needs the samples as they are, and its edges may still change them. Walks over the planes follow
-// that apply SAO to 8x8 blocks, from the last ones of the CTUs before to the last but one of this CTU: every
-// edge that can change a block or its surroundings is done by then. So SAO lags 8 samples behind.
+// The walk of a CTU lags behind its decoding: the next CTU's intra prediction needs the last samples as they
+// are, and its edges may still change them. In a plane with CTBs of S x S samples, each step covers, in both
+// directions and counted from the CTB's first sample:
+//
+//     deblocking   -4 to S - 5    the edges 0, 8 ... S - 8
+//     SAO          -8 to S - 9    blocks of 8x8, whose neighbours no edge changes any more
+//     final        -9 to S - 10   the last offsets wait until the next blocks have compared samples
+//     margins      -9 to S - 10   beside the picture
+//
+// Where no CTU follows that the filters may reach, all steps go on to the end, S - 1. Where none comes
+// before, they begin at 0.
 //
 // In pictures whose regions are filtered by tasks of their own, what lies across a border between two regions
 // waits for a finishing pass, when both sides are decoded.

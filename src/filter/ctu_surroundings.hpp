@@ -4,7 +4,7 @@
 
 namespace hevc::decoder::Filter {
 
-// The four CTUs that a walk touches: it lags 8 samples up and left of its CTU.
+// The four CTUs that a walk touches.
 enum ctu_slot : uint8_t { above_left_ctu, above_ctu, left_ctu, own_ctu };
 
 // Where a CTU lies and what its walk may touch.
