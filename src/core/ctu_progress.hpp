@@ -14,6 +14,10 @@ enum class ctu_state : uint32_t {
     complete = 7, // later pictures may refer to it
 };
 
+// The in-loop filters lag behind: so many samples at the right and lower end of a complete CTU, in each
+// plane, are final only when the CTUs there are complete, too.
+inline constexpr int filter_lag = 9;
+
 class ctu_progress {
 public:
     bool reached(ctu_state state) const {

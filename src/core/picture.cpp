@@ -133,8 +133,7 @@ void picture_c::lay_out(const sps_t& s) {
     tree.reset();
     samples_.release();
 
-    // Prediction reads no further outside: the CTU decoder clamps its vectors.
-    const int margin = s.CtbSizeY + 10;
+    const int margin = picture_margin(s.CtbSizeY);
     size_t begin[3], size = 0;
     for (unsigned c = 0; c < 3; ++c) {
         const int shift_x = c && s.chroma_format_idc <= 2, shift_y = c && s.chroma_format_idc <= 1;

@@ -15,4 +15,8 @@ struct picture_plane {
     size_t sample_size() const { return depth > 8 ? 2 : 1; }
 };
 
+// Luma samples in the margins: a block of a CTB's size beside the picture, and around it what interpolation
+// reads. The CTU decoder clamps motion vectors that point further out.
+constexpr int picture_margin(int ctb_size) { return ctb_size + 10; }
+
 } // namespace dec_hevc_core

@@ -18,8 +18,12 @@ namespace {
 // Further out there is nothing but the repeated edge, and the margin ends. The vector loses whole chroma
 // samples only: at 14 bits, whether it has a fraction decides how the samples are rounded.
 int keep_near_picture(int mv, int position, int size, int ctb_size) {
-    const int fraction = mv & 7;
-    return std::clamp(mv - fraction, -4 * (position + ctb_size + 6), 4 * (size - position + 4)) + fraction;
+    // What interpolation reads around a block, taps and fraction, rounded up to whole chroma samples.
+    constexpr int before = 4, after = 6;
+    const int margin = picture_margin(ctb_size), fraction = mv & 7;
+    return std::clamp(mv - fraction, -4 * (position + margin - before),
+                      4 * (size - position + margin - ctb_size - after)) +
+           fraction;
 }
 
 // Another picture in flight may still be working on the part that a block refers to.
@@ -37,8 +41,8 @@ void wait_for_samples(const ctu_context& ctu, picture_c& reference, int x, int y
         // What the interpolation filters read around the block; outside the picture, its outermost samples.
         const int first = std::clamp(from - 3, 0, picture_size - 1);
         const int last = std::clamp(from + size + 3, 0, picture_size - 1);
-        // In chroma, the in-loop filters lag 11 samples behind.
-        return {first >> sps.CtbLog2SizeY, std::min((last + 22) >> sps.CtbLog2SizeY, count - 1)};
+        constexpr int lag = 2 * filter_lag; // of chroma, in luma samples
+        return {first >> sps.CtbLog2SizeY, std::min((last + lag) >> sps.CtbLog2SizeY, count - 1)};
     };
     span columns = ctbs(x, width, sps.pic_width_in_luma_samples, sps.PicWidthInCtbsY);
     span rows = ctbs(y, height, sps.pic_height_in_luma_samples, sps.PicHeightInCtbsY);

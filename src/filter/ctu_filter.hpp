@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/ctu_progress.hpp"
 #include "filter/deblocker.hpp"
 #include "filter/sao/block_keys.hpp"
 
@@ -17,17 +18,13 @@
 //     final        -9 to S - 10   the last offsets wait until the next blocks have compared samples
 //     margins      -9 to S - 10   beside the picture
 //
-// Where no CTU follows that the filters may reach, all steps go on to the end, S - 1. Where none comes
-// before, they begin at 0.
+// Those 9 samples are the filter_lag. Where no CTU follows that the filters may reach, all steps go on to the
+// end, S - 1; where none comes before, they begin at 0.
 //
 // In pictures whose regions are filtered by tasks of their own, what lies across a border between two regions
 // waits for a finishing pass, when both sides are decoded.
 
 namespace hevc::decoder::Filter {
-
-// Samples of a CTU that are no further than this from its right and bottom edge may still change: 8 in the
-// blocks that SAO leaves to the next walks, and one whose offset waits for these. Two are to spare.
-inline constexpr int filter_lag = 11;
 
 class BaseCtuFilter {
 public:
@@ -71,7 +68,7 @@ private:
     const filter_picture* picture_ = nullptr;
     deblocker deblocker_;
 
-    static constexpr int delta_margin = 9; // cells around a CTB that its walk touches
+    static constexpr int delta_margin = dec_hevc_core::filter_lag; // cells around a CTB that its walk touches
     static constexpr int delta_stride = 64 + 2 * delta_margin;
     template <class Sample> using delta_buffer = std::array<sao_delta<Sample>, delta_stride * delta_stride>;
     alignas(64) delta_buffer<Luma> luma_deltas_{};

@@ -10,6 +10,8 @@
 
 namespace hevc::decoder::Filter {
 
+using dec_hevc_core::filter_lag;
+
 // One plane's SAO in the walk of a CTU.
 template <class Luma, class Chroma> template <class Sample> struct CtuFilter<Luma, Chroma>::plane_walk {
     const filter_picture& picture;

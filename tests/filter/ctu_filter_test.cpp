@@ -2,6 +2,7 @@
 // and apply SAO to the whole picture.
 
 #include "core/block_scans.hpp"
+#include "core/ctu_progress.hpp"
 #include "dsp/install_kernels.hpp"
 #include "filter/ctu_filter.hpp"
 
@@ -444,9 +445,16 @@ struct packed_plane {
     }
 };
 
+// What a later picture may read while this one is still being filtered.
+struct early_sample {
+    int plane, x, y, value;
+};
+
 // Filters the CTUs in some order that parallel tasks could take: regions side by side, each in its own order,
-// the finishing pass of a CTU as soon as the CTUs around it allow.
-void filter_in_random_legal_order(random_picture& p) {
+// the finishing pass of a CTU as soon as the CTUs around it allow. Returns some samples that were read as
+// soon as they could be.
+std::vector<early_sample> filter_in_random_legal_order(random_picture& p,
+                                                       const std::vector<packed_plane>& planes) {
     const unsigned count = p.view.columns * p.view.rows,
                    regions = p.region_of.empty()
                                  ? 1
@@ -473,7 +481,20 @@ void filter_in_random_legal_order(random_picture& p) {
             }
         return true;
     };
+    std::vector<early_sample> samples;
+    const auto read_early = [&] {
+        const int c = p.pick(0, 2), ctb_log2 = p.ctb_log2_ - (c > 0);
+        const picture_plane& plane = planes[c].view;
+        const int x = p.pick(0, plane.width - 1), y = p.pick(0, plane.height - 1);
+        const int right = std::min((x + filter_lag) >> ctb_log2, p.view.columns - 1);
+        const int below = std::min((y + filter_lag) >> ctb_log2, p.view.rows - 1);
+        for (int row = y >> ctb_log2; row <= below; ++row)
+            for (int column = x >> ctb_log2; column <= right; ++column)
+                if (state[row * p.view.columns + column] < 4) return;
+        samples.push_back({c, x, y, planes[c].get(x, y)});
+    };
     for (size_t left = 1; left;) {
+        for (int n = 0; n < 20; ++n) read_early();
         left = 0;
         for (unsigned r = 0; r < regions; ++r) left += first[r].size() + finishing[r].size();
         const unsigned r = static_cast<unsigned>(p.pick(0, static_cast<int>(regions) - 1));
@@ -489,6 +510,7 @@ void filter_in_random_legal_order(random_picture& p) {
             state[a] = 4;
         }
     }
+    return samples;
 }
 
 TEST(CtuFilter, EqualsFilteringWholePicturesOneAfterTheOther) {
@@ -501,9 +523,12 @@ TEST(CtuFilter, EqualsFilteringWholePicturesOneAfterTheOther) {
             planes.emplace_back(p.planes[c]);
             p.view.planes[c] = planes[c].view;
         }
-        filter_in_random_legal_order(p);
+        const auto early_samples = filter_in_random_legal_order(p, planes);
         plain_filter(p).run();
 
+        for (const early_sample& s : early_samples)
+            ASSERT_EQ(s.value, p.planes[s.plane].at(s.x, s.y))
+                << "seed " << seed << ", plane " << s.plane << " at " << s.x << ", " << s.y << ", too early";
         for (int c = 0; c < 3; ++c) {
             const int m = planes[c].view.margin_x, w = p.planes[c].width, h = p.planes[c].height;
             for (int y = -m; y < h + m; ++y)
