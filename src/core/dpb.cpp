@@ -1,6 +1,7 @@
 #include "core/dpb.hpp"
 
 #include "core/decoder.hpp"
+#include "core/threading.hpp"
 #include "platform/processor.hpp"
 
 #include <algorithm>
@@ -61,8 +62,7 @@ void dpb_c::size_pool(const param_set_refs& refs) {
 
     unsigned target = std::max(limits.max_dec_pic_buffering, max_dpb_size(sps));
     const unsigned threads = std::max<unsigned>(settings.thread_count, cpu_count()) & 0xFF;
-    const bool several_pictures =
-        sps.PicWidthInCtbsY > 3 && settings.threading_mode != 0 && settings.threading_mode != 2;
+    const bool several_pictures = choose_threading(settings, sps) == threading::several_pictures;
     const unsigned latency =
         limits.max_latency == UINT_MAX ? limits.max_num_reorder : limits.max_latency & 0xFF;
     target += several_pictures && threads > latency ? threads + 3 : latency + 4;

@@ -1,4 +1,5 @@
 #include "core/decoder.hpp"
+#include "core/threading.hpp"
 #include "pipeline/multi_threaded.hpp"
 #include "pipeline/single_threaded.hpp"
 #include "platform/processor.hpp"
@@ -9,12 +10,8 @@ using namespace dec_hevc_core;
 
 type choose_type(const param_set_refs& refs) {
     const dec_settings_t& settings = refs.decoder->settings();
-    type threading = type::several_pictures;
-    // Regions of such narrow pictures would only wait for each other.
-    if (refs.sps->PicWidthInCtbsY <= 3 || settings.threading_mode == 0)
-        threading = type::single_threaded;
-    else if (settings.threading_mode == 2)
-        threading = type::one_picture;
+    constexpr type threads[] = {type::single_threaded, type::one_picture, type::several_pictures};
+    const type threading = threads[int(choose_threading(settings, *refs.sps))];
 
     type division = type::plain;
     if (refs.pps->entropy_coding_sync_enabled_flag)
@@ -32,8 +29,8 @@ std::unique_ptr<queue> create_pipeline(const param_set_refs& refs) {
         std::unique_ptr<SharedThreadPool> own;
         SharedThreadPool* pool = refs.decoder->shared_pool();
         if (!pool) {
-            own = make_object<SharedThreadPool>(memory, false, int(wanted_threads(*refs.decoder)), 16384u,
-                                                int(cpu_count()));
+            own = make_object<SharedThreadPool>(memory, false, int(wanted_threads(refs.decoder->settings())),
+                                                16384u, int(cpu_count()));
             pool = own.get();
         }
         // Without threads to be had, the one that pushes the stream does it all.

@@ -1,8 +1,8 @@
 #include "pipeline/multi_threaded.hpp"
 
 #include "core/decoder.hpp"
+#include "core/threading.hpp"
 #include "pipeline/picture_steps.hpp"
-#include "platform/processor.hpp"
 #include "platform/recovery.hpp"
 
 #include <algorithm>
@@ -12,11 +12,6 @@
 namespace hevc::decoder::pipeline {
 
 using namespace dec_hevc_core;
-
-uint32_t wanted_threads(const decoder_c& decoder) {
-    const uint32_t threads = decoder.settings().thread_count;
-    return threads ? threads : cpu_count();
-}
 
 struct mtp::picture_in_flight final : CExtAllacator {
     picture_in_flight(const allocator_pair& memory, picture_division division)
@@ -52,7 +47,7 @@ mtp::mtp(const allocator_pair& memory, type asked_for, const param_set_refs& ref
     : queue(memory),
       type_(asked_for),
       decoder_(*refs.decoder),
-      thread_count_(wanted_threads(*refs.decoder)),
+      thread_count_(wanted_threads(refs.decoder->settings())),
       own_pool_(std::move(own_pool)),
       pool_(pool),
       in_flight_(memory),
@@ -230,7 +225,7 @@ void mtp::wait_idle() {
 bool mtp::config_differs(const param_set_refs& refs) const {
     if (!refs.complete()) return false;
     return choose_type(refs) != type_ ||
-           ((type_ & type::division) != type::plain && wanted_threads(decoder_) != thread_count_);
+           ((type_ & type::division) != type::plain && wanted_threads(decoder_.settings()) != thread_count_);
 }
 
 bool mtp::get_thread_pool(SharedThreadPool*& pool, uint32_t& thread_count) const {

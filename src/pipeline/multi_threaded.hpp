@@ -70,7 +70,4 @@ private:
     bool ending_ = false; // a thread is taking pictures out
 };
 
-// The number of workers that the decoder's settings ask for.
-uint32_t wanted_threads(const dec_hevc_core::decoder_c& decoder);
-
 } // namespace hevc::decoder::pipeline
