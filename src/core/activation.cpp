@@ -14,29 +14,20 @@ void derive_block_sizes(sps_t& sps) {
     const unsigned min_cb = sps.MinCbLog2SizeY, min_tb = sps.MinTbLog2SizeY;
     const unsigned cb_range = sps.log2_diff_max_min_luma_coding_block_size;
     const unsigned ctb = min_cb + cb_range, tb_range = ctb - min_tb;
-    const unsigned max_tb = min_tb + sps.log2_diff_max_min_luma_transform_block_size;
 
     sps.min_tbs_in_ctb = static_cast<uint16_t>(1u << 2 * tb_range);
     sps.min_cbs_in_ctb = static_cast<uint8_t>(1u << 2 * cb_range);
-    sps.log2_min_tbs_in_ctb = static_cast<uint8_t>(2 * tb_range);
-    sps.log2_min_cbs_in_ctb = static_cast<uint8_t>(2 * cb_range);
     sps.min_tbs_per_ctb_side = static_cast<uint8_t>(1u << tb_range);
     sps.min_cbs_per_ctb_side = static_cast<uint8_t>(1u << cb_range);
     sps.CtbLog2SizeY = static_cast<uint8_t>(ctb);
-    sps.MaxTbLog2SizeY = static_cast<uint8_t>(max_tb);
-    sps.MinCbSizeY = static_cast<uint8_t>(1u << min_cb);
     sps.CtbSizeY = static_cast<uint8_t>(1u << ctb);
-    sps.MinTbSizeY = static_cast<uint8_t>(1u << min_tb);
-    sps.MaxTbSizeY = static_cast<uint8_t>(1u << max_tb);
+    sps.MaxTbLog2SizeY = static_cast<uint8_t>(min_tb + sps.log2_diff_max_min_luma_transform_block_size);
     sps.log2_samples_in_min_tb = static_cast<uint8_t>(2 * min_tb);
     sps.log2_min_tbs_in_min_cb = static_cast<uint8_t>(2 * (min_cb - min_tb));
-    sps.log2_min_tbs_per_ctb_side = static_cast<uint8_t>(tb_range);
     sps.log2_motion_units_per_ctb_side = static_cast<uint8_t>(cb_range + 1);
-    sps.motion_units_per_ctb_side = static_cast<uint8_t>(2u << cb_range);
     if (sps.pcm_enabled_flag) {
         const unsigned min_pcm = sps.Log2MinIpcmCbSizeY;
         const unsigned max_pcm = min_pcm + sps.log2_diff_max_min_pcm_luma_coding_block_size;
-        sps.Log2MaxIpcmCbSizeY = static_cast<uint8_t>(max_pcm);
         sps.MinIpcmCbSizeY = static_cast<uint8_t>(1u << min_pcm);
         sps.MaxIpcmCbSizeY = static_cast<uint8_t>(1u << max_pcm);
     }
@@ -45,23 +36,36 @@ void derive_block_sizes(sps_t& sps) {
     sps.cb_raster_to_z = raster_to_z(cb_range);
     sps.tb_z_to_raster = z_to_raster(tb_range);
     sps.tb_raster_to_z = raster_to_z(tb_range);
-    sps.tb_corners = corner_blocks(ctb, min_tb, block_order::z_scan);
-    sps.cb_corners = corner_blocks(ctb, min_cb, block_order::z_scan);
-    sps.motion_corners = corner_blocks(ctb, min_cb - 1, block_order::raster);
 }
 
 void derive_picture_size(sps_t& sps) {
     const unsigned inside = sps.CtbSizeY - 1u;
-    const unsigned width = sps.pic_width_in_luma_samples, height = sps.pic_height_in_luma_samples;
-    sps.PicWidthInCtbsY = static_cast<uint16_t>((width + inside) >> sps.CtbLog2SizeY);
-    sps.PicHeightInCtbsY = static_cast<uint16_t>((height + inside) >> sps.CtbLog2SizeY);
+    sps.PicWidthInCtbsY = static_cast<uint16_t>((sps.pic_width_in_luma_samples + inside) >> sps.CtbLog2SizeY);
+    sps.PicHeightInCtbsY =
+        static_cast<uint16_t>((sps.pic_height_in_luma_samples + inside) >> sps.CtbLog2SizeY);
     sps.PicSizeInCtbsY = uint32_t{sps.PicWidthInCtbsY} * sps.PicHeightInCtbsY;
-    sps.missing_columns = static_cast<uint8_t>(-width & inside);
-    sps.missing_rows = static_cast<uint8_t>(-height & inside);
 }
 
-void derive_filter_sizes(sps_t& sps) {
-    const unsigned size = sps.CtbSizeY, luma_side = size / 8 + 1, chroma_side = luma_side / 2 + 1;
+// What decoding does without.
+void derive_for_hosts(sps_t& sps) {
+    const unsigned ctb = sps.CtbLog2SizeY, size = sps.CtbSizeY;
+    const unsigned min_cb = sps.MinCbLog2SizeY, min_tb = sps.MinTbLog2SizeY;
+    sps.MinCbSizeY = static_cast<uint8_t>(1u << min_cb);
+    sps.MinTbSizeY = static_cast<uint8_t>(1u << min_tb);
+    sps.MaxTbSizeY = static_cast<uint8_t>(1u << sps.MaxTbLog2SizeY);
+    if (sps.pcm_enabled_flag)
+        sps.Log2MaxIpcmCbSizeY = sps.Log2MinIpcmCbSizeY + sps.log2_diff_max_min_pcm_luma_coding_block_size;
+    sps.log2_min_tbs_in_ctb = static_cast<uint8_t>(2 * (ctb - min_tb));
+    sps.log2_min_cbs_in_ctb = static_cast<uint8_t>(2 * (ctb - min_cb));
+    sps.log2_min_tbs_per_ctb_side = static_cast<uint8_t>(ctb - min_tb);
+    sps.motion_units_per_ctb_side = static_cast<uint8_t>(1u << sps.log2_motion_units_per_ctb_side);
+    sps.missing_columns = static_cast<uint8_t>(-sps.pic_width_in_luma_samples & (size - 1));
+    sps.missing_rows = static_cast<uint8_t>(-sps.pic_height_in_luma_samples & (size - 1));
+
+    sps.tb_corners = corner_blocks(ctb, min_tb, block_order::z_scan);
+    sps.cb_corners = corner_blocks(ctb, min_cb, block_order::z_scan);
+    sps.motion_corners = corner_blocks(ctb, min_cb - 1, block_order::raster);
+    const unsigned luma_side = size / 8 + 1, chroma_side = luma_side / 2 + 1;
     sps.grid_size = static_cast<uint8_t>(size / 8);
     if (sps.sample_adaptive_offset_enabled_flag) {
         sps.sao_luma_line = static_cast<uint8_t>(size + 9);
@@ -93,7 +97,7 @@ void complete_tile_sizes(std::span<uint16_t> sizes, bool uniform, uint32_t total
 void activate_sps(sps_t& sps) {
     derive_block_sizes(sps);
     derive_picture_size(sps);
-    derive_filter_sizes(sps);
+    derive_for_hosts(sps);
     sps.activated = 1;
 }
 
@@ -102,8 +106,9 @@ void activate_pps(pps_t& pps, const sps_t& sps, const allocator_pair& memory) {
     if (pps.diff_cu_qp_delta_depth > sps.log2_diff_max_min_luma_coding_block_size ||
         pps.Log2ParMrgLevel > sps.CtbLog2SizeY || (pps.pps_extension_flag && sps.profile_reserved_bits))
         throw_bitstream_error();
-    pps.min_qp_group_depth = sps.log2_diff_max_min_luma_coding_block_size - pps.diff_cu_qp_delta_depth;
     pps.qp_group_size = static_cast<uint8_t>(sps.CtbSizeY >> pps.diff_cu_qp_delta_depth);
+    pps.min_qp_group_depth = // for hosts
+        sps.log2_diff_max_min_luma_coding_block_size - pps.diff_cu_qp_delta_depth;
 
     complete_tile_sizes({pps.column_width, pps.num_tile_columns}, pps.uniform_spacing_flag,
                         sps.PicWidthInCtbsY);
