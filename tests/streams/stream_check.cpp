@@ -1,9 +1,10 @@
 // Decodes streams through the public interface and checks all that comes out: every picture against the hash
 // that the stream carries for it, and all of them, as they were put out and cropped, against the MD5 in
-// md5.txt beside the stream.
+// md5.txt beside the stream. For the first wrong picture it tells where one thread decodes it otherwise.
 #include "hevcin.h"
 #include "picture_hash.hpp"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
@@ -15,6 +16,7 @@ namespace {
 
 constexpr char usage[] = "usage: stream_check [--threads=N] [--threading=MODE] [--push=BYTES] STREAM...\n";
 constexpr uint32_t decoded_picture_hash = 132; // payloadType
+constexpr const char* plane_names[] = {"Y", "Cb", "Cr"};
 
 std::string hexadecimal(const std::vector<uint8_t>& bytes) {
     std::string text;
@@ -54,6 +56,16 @@ public:
 
     // Returns what is wrong, or nothing.
     std::string check(const std::filesystem::path& name, uint32_t push_size) {
+        decode(name, push_size);
+        if (!kept_.empty()) complain(compare_with_one_thread(name));
+        if (const std::string md5 = hexadecimal(output_.finish()); md5 != expected_md5(name))
+            complain(std::to_string(pictures_) + " pictures with MD5 " + md5 + ", expected " +
+                     expected_md5(name));
+        return complaints_;
+    }
+
+private:
+    void decode(const std::filesystem::path& name, uint32_t push_size) {
         std::ifstream file(name, std::ios::binary);
         const std::vector<char> bytes{std::istreambuf_iterator<char>(file), {}};
         auto data = reinterpret_cast<const uint8_t*>(bytes.data());
@@ -65,14 +77,8 @@ public:
             left -= taken;
         }
         while (stream_->push(stream_, nullptr, 0)) take_events();
-
-        if (const std::string md5 = hexadecimal(output_.finish()); md5 != expected_md5(name))
-            complain(std::to_string(pictures_) + " pictures with MD5 " + md5 + ", expected " +
-                     expected_md5(name));
-        return complaints_;
     }
 
-private:
     static void* find_service(const char* name) {
         if (std::strcmp(name, "pic_output_callback")) return nullptr;
         const host_callback_t remember = [](const void* record, void* checker) {
@@ -104,11 +110,29 @@ private:
                                    cropped.height / part, depth)
                             .bytes);
         }
-        check_hash(whole);
-        ++pictures_;
+        if (!check_hash(whole) && kept_number_ == UINT32_MAX) kept_number_ = pictures_;
+        if (kept_number_ == pictures_++) kept_ = std::move(whole);
     }
 
-    void check_hash(const std::vector<plane_bytes>& planes) {
+    std::string compare_with_one_thread(const std::filesystem::path& name) const {
+        stream_checker single(THREADING_OFF, 1);
+        single.kept_number_ = kept_number_;
+        single.decode(name, UINT32_MAX);
+        for (size_t i = 0; i < single.kept_.size(); ++i) {
+            const plane_bytes &plane = kept_[i], &other = single.kept_[i];
+            const auto at =
+                std::mismatch(plane.bytes.begin(), plane.bytes.end(), other.bytes.begin(), other.bytes.end());
+            if (at.first == plane.bytes.end()) continue;
+            const size_t sample = (at.first - plane.bytes.begin()) / plane.sample_size;
+            return std::string("  one thread decodes it otherwise, from ") + plane_names[i] + " (" +
+                   std::to_string(sample % plane.width) + ", " + std::to_string(sample / plane.width) +
+                   ") on";
+        }
+        return "  one thread decodes it alike";
+    }
+
+    // False after a complaint.
+    bool check_hash(const std::vector<plane_bytes>& planes) {
         sei_message_list messages{};
         command(CMD_GET_SEI, 0, &messages, sizeof messages);
         auto at = reinterpret_cast<const uint8_t*>(messages.first);
@@ -118,25 +142,30 @@ private:
             at += sizeof message + message.payload_size;
             if (message.payload_type != decoded_picture_hash) continue;
 
-            std::vector<uint8_t> expected(message.payload + 1, message.payload + message.payload_size),
-                actual;
-            for (const plane_bytes& plane : planes) {
-                const auto hash = hash_plane(hash_type{message.payload[0]}, plane);
-                actual.insert(actual.end(), hash.begin(), hash.end());
+            std::string wrong;
+            std::span<const uint8_t> expected(message.payload + 1, message.payload_size - 1);
+            for (size_t i = 0; i < planes.size(); ++i) {
+                const auto hash = hash_plane(hash_type{message.payload[0]}, planes[i]);
+                const size_t size = std::min(hash.size(), expected.size());
+                if (!std::ranges::equal(hash, expected.first(size)))
+                    wrong += std::string(" ") + plane_names[i];
+                expected = expected.subspan(size);
             }
-            if (actual != expected)
+            if (!wrong.empty())
                 complain("picture " + std::to_string(pictures_) + ", POC " +
-                         std::to_string(frame_->PicOrderCntVal) + ": hash " + hexadecimal(actual) +
-                         ", expected " + hexadecimal(expected));
-            return;
+                         std::to_string(frame_->PicOrderCntVal) + ": wrong hash of" + wrong);
+            return wrong.empty();
         }
         complain("picture " + std::to_string(pictures_) + " comes without its hash");
+        return false;
     }
 
     video_stream_t* stream_;
     const picture_frame_info* frame_ = nullptr;
     md5 output_;
     uint32_t pictures_ = 0;
+    uint32_t kept_number_ = UINT32_MAX; // of the first wrong picture,
+    std::vector<plane_bytes> kept_;     // to compare it with another decoder's
     std::string complaints_;
 };
 
