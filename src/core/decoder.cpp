@@ -300,6 +300,8 @@ bool decoder_c::begin_picture() {
                                                                        : picture_state::output_prior));
     first_of_sequence_ = false;
 
+    // One picture goes out for each that begins, the one that is due now. The submission can make more due:
+    // on a single thread it decodes at once.
     if (!output_) output_ = dpb_.pop_output();
     bool other_pipeline = true;
     if (current_)
