@@ -64,7 +64,8 @@ void wait_for_samples(const ctu_context& ctu, picture_c& reference, int x, int y
 
 } // namespace
 
-BaseCtuDecoder::BaseCtuDecoder(const allocator_pair& memory, entropy_c& entropy) : levels_(memory, 1) {
+BaseCtuDecoder::BaseCtuDecoder(const allocator_pair& memory, entropy_c& entropy)
+    : CExtAllacator(memory), levels_(memory, 1) {
     entropy.levels = new (levels_.data()) coeff_buffers;
 }
 
@@ -244,10 +245,10 @@ void BaseCtuDecoder::predict_inter_block(int x, int y, int width, int height) co
 std::unique_ptr<BaseCtuDecoder> make_ctu_decoder(const allocator_pair& memory, const sps_t& sps,
                                                  entropy_c& entropy) {
     const bool deep_luma = sps.BitDepthY > 8, deep_chroma = sps.BitDepthC > 8;
-    if (deep_luma && deep_chroma) return std::make_unique<CtuDecoder<uint16_t, uint16_t>>(memory, entropy);
-    if (deep_luma) return std::make_unique<CtuDecoder<uint16_t, uint8_t>>(memory, entropy);
-    if (deep_chroma) return std::make_unique<CtuDecoder<uint8_t, uint16_t>>(memory, entropy);
-    return std::make_unique<CtuDecoder<uint8_t, uint8_t>>(memory, entropy);
+    if (deep_luma && deep_chroma) return make_object<CtuDecoder<uint16_t, uint16_t>>(memory, entropy);
+    if (deep_luma) return make_object<CtuDecoder<uint16_t, uint8_t>>(memory, entropy);
+    if (deep_chroma) return make_object<CtuDecoder<uint8_t, uint16_t>>(memory, entropy);
+    return make_object<CtuDecoder<uint8_t, uint8_t>>(memory, entropy);
 }
 
 } // namespace dec_hevc_core

@@ -19,13 +19,10 @@ class Segment;
 //
 // Only what touches samples itself depends on their type; it comes with the CtuDecoder for the picture's bit
 // depths. Chroma is 4:2:0 throughout.
-class BaseCtuDecoder {
+class BaseCtuDecoder : public CExtAllacator {
 public:
     // Gives the entropy_c the buffers to write to.
     BaseCtuDecoder(const allocator_pair& memory, entropy_c& entropy);
-    virtual ~BaseCtuDecoder() = default;
-    BaseCtuDecoder(const BaseCtuDecoder&) = delete;
-    BaseCtuDecoder& operator=(const BaseCtuDecoder&) = delete;
 
     // Before the CTU is parsed.
     void begin_ctu(const ctu_context& ctu);

@@ -3,6 +3,7 @@
 #include "core/ctu_progress.hpp"
 #include "filter/deblocker.hpp"
 #include "filter/sao/block_keys.hpp"
+#include "platform/allocator.hpp"
 
 #include <array>
 #include <memory>
@@ -26,9 +27,9 @@
 
 namespace hevc::decoder::Filter {
 
-class BaseCtuFilter {
+class BaseCtuFilter : public CExtAllacator {
 public:
-    virtual ~BaseCtuFilter() = default;
+    using CExtAllacator::CExtAllacator;
 
     // Names the picture that the next calls work on. The description must stay while they do.
     virtual void begin_picture(const filter_picture& picture) = 0;
@@ -43,6 +44,10 @@ public:
 
 template <class Luma, class Chroma> class CtuFilter final : public BaseCtuFilter {
 public:
+    explicit CtuFilter(const allocator_pair& memory) : BaseCtuFilter(memory), deltas_(memory, 1) {
+        new (deltas_.data()) delta_buffers{};
+    }
+
     void begin_picture(const filter_picture& picture) override {
         picture_ = &picture;
         deblocker_ = deblocker(picture);
@@ -71,11 +76,15 @@ private:
     static constexpr int delta_margin = dec_hevc_core::filter_lag; // cells around a CTB that its walk touches
     static constexpr int delta_stride = 64 + 2 * delta_margin;
     template <class Sample> using delta_buffer = std::array<sao_delta<Sample>, delta_stride * delta_stride>;
-    alignas(64) delta_buffer<Luma> luma_deltas_{};
-    alignas(64) std::array<delta_buffer<Chroma>, 2> chroma_deltas_{};
+    struct delta_buffers {
+        alignas(64) delta_buffer<Luma> luma;
+        alignas(64) std::array<delta_buffer<Chroma>, 2> chroma;
+    };
+    aligned_buffer_c<delta_buffers, 64> deltas_;
 };
 
 // The filter for pictures with these bit depths.
-std::unique_ptr<BaseCtuFilter> make_ctu_filter(int luma_depth, int chroma_depth);
+std::unique_ptr<BaseCtuFilter> make_ctu_filter(const allocator_pair& memory, int luma_depth,
+                                               int chroma_depth);
 
 } // namespace hevc::decoder::Filter

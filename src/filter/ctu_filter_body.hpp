@@ -125,7 +125,7 @@ template <class Luma, class Chroma> struct CtuFilter<Luma, Chroma>::sao_variants
     static void luma_walk(CtuFilter& f, const ctu_surroundings& around, pass pass) {
         const filter_picture& p = *f.picture_;
         const sao_block_keys_of_ctu keys(p, around, Blocks, p.planes[0]);
-        const plane_walk<Luma> luma{p, around, 0, f.luma_deltas_};
+        const plane_walk<Luma> luma{p, around, 0, f.deltas_[0].luma};
         if (!Exempt && keys.all_ordinary()) return luma.filter_ctbs(keys);
 
         for_each_part<Exempt>(keys, pass, [&](const sao_blocks& blocks) {
@@ -140,7 +140,8 @@ template <class Luma, class Chroma> struct CtuFilter<Luma, Chroma>::sao_variants
     static void chroma_walk(CtuFilter& f, const ctu_surroundings& around, pass pass) {
         const filter_picture& p = *f.picture_;
         const sao_block_keys_of_ctu keys(p, around, Blocks, p.planes[1]);
-        const plane_walk<Chroma> cb{p, around, 1, f.chroma_deltas_[0]}, cr{p, around, 2, f.chroma_deltas_[1]};
+        const plane_walk<Chroma> cb{p, around, 1, f.deltas_[0].chroma[0]},
+            cr{p, around, 2, f.deltas_[0].chroma[1]};
         if (!Exempt && keys.all_ordinary()) {
             cb.filter_ctbs(keys);
             cr.filter_ctbs(keys);

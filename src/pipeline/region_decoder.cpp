@@ -11,7 +11,7 @@ using namespace dec_hevc_core;
 
 region_decoder::region_decoder(const param_set_refs& refs)
     : decoder_(make_ctu_decoder(refs.decoder->memory(), *refs.sps, entropy_)),
-      filter_(Filter::make_ctu_filter(refs.sps->BitDepthY, refs.sps->BitDepthC)) {}
+      filter_(Filter::make_ctu_filter(refs.decoder->memory(), refs.sps->BitDepthY, refs.sps->BitDepthC)) {}
 
 void region_decoder::decode(picture_regions& regions, uint32_t index) {
     regions.picture().clear_new_buffers();

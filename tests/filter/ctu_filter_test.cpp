@@ -461,7 +461,7 @@ std::vector<early_sample> filter_in_random_legal_order(random_picture& p,
                                  : 1 + *std::max_element(p.region_of.begin(), p.region_of.end());
     std::vector<std::unique_ptr<BaseCtuFilter>> filters;
     for (unsigned k = 0; k < regions; ++k) {
-        filters.push_back(make_ctu_filter(p.planes[0].depth, p.planes[1].depth));
+        filters.push_back(make_ctu_filter({}, p.planes[0].depth, p.planes[1].depth));
         filters.back()->begin_picture(p.view);
     }
     std::vector<std::vector<uint32_t>> first(regions), finishing(regions);
