@@ -1,8 +1,33 @@
 #include "core/coding_tree.hpp"
 
+#include "core/decoder.hpp"
+
 #include <algorithm>
 
 namespace dec_hevc_core {
+
+record_storage record_pool::take(const ctu_storage_layout::geometry& geometry, size_t size) {
+    record_storage storage{aligned_buffer_c<std::byte, 64>(memory_)};
+    {
+        const std::lock_guard lock(mutex_);
+        if (!free_.empty()) {
+            storage = std::move(free_.back());
+            free_.pop_back();
+        }
+    }
+    if (storage.bytes.capacity() != size || !(storage.geometry == geometry)) {
+        storage.bytes.release();
+        storage.bytes.reserve(size);
+        std::ranges::fill(storage.bytes.span(), std::byte{0});
+        storage.geometry = geometry;
+    }
+    return storage;
+}
+
+void record_pool::give_back(record_storage&& storage) noexcept {
+    const std::lock_guard lock(mutex_);
+    free_.push_back(std::move(storage));
+}
 
 coding_tree_c::coding_tree_c(const allocator_pair& memory, picture_c& owner, const sps_t& sps)
     : CExtAllacator(memory),
@@ -10,7 +35,33 @@ coding_tree_c::coding_tree_c(const allocator_pair& memory, picture_c& owner, con
       geometry(storage_geometry(sps)),
       layout(geometry),
       segments(memory, owner),
-      block_(memory, layout.record_size() * sps.PicSizeInCtbsY) {}
+      kept_log2_(sps.CtbLog2SizeY - 4u),
+      storage_{aligned_buffer_c<std::byte, 64>(memory)},
+      kept_motion_(memory, size_t{sps.PicSizeInCtbsY} << 2 * kept_log2_) {
+    std::ranges::fill(kept_motion_.span(), mv_field{});
+}
+
+void coding_tree_c::take_storage() {
+    storage_ = picture.decoder.records().take(geometry, layout.record_size() * picture.sps->PicSizeInCtbsY);
+}
+
+void coding_tree_c::give_back_storage() noexcept {
+    if (storage()) picture.decoder.records().give_back(std::move(storage_));
+}
+
+void coding_tree_c::keep_motion(uint32_t ctb_address) {
+    const mv_field* const motion = record(ctb_address).motion;
+    const unsigned unit_log2 = geometry.min_cb_log2 - 1u, row_log2 = geometry.ctb_log2 - unit_log2;
+    mv_field* kept = &kept_motion_[ctb_address << 2 * kept_log2_];
+    for (unsigned y = 0; y < 1u << geometry.ctb_log2; y += 16)
+        for (unsigned x = 0; x < 1u << geometry.ctb_log2; x += 16)
+            *kept++ = motion[(y >> unit_log2 << row_log2) + (x >> unit_log2)];
+}
+
+void coding_tree_c::clear_kept_motion(uint32_t ctb_address) {
+    std::fill_n(&kept_motion_[ctb_address << 2 * kept_log2_], size_t{1} << 2 * kept_log2_,
+                mv_field{{}, {}, {-1, -1}});
+}
 
 ctu_storage_layout::geometry coding_tree_c::storage_geometry(const sps_t& sps) {
     return {sps.CtbLog2SizeY,  sps.MinCbLog2SizeY, sps.MinTbLog2SizeY,
@@ -25,6 +76,7 @@ void coding_tree_c::clear_record(uint32_t ctb_address) {
     std::fill_n(data.blocks, layout.blocks(), block_info{});
     std::fill_n(data.motion, layout.motion_units(), mv_field{{}, {}, {-1, -1}});
     *data.sao = {};
+    clear_kept_motion(ctb_address);
 }
 
 } // namespace dec_hevc_core

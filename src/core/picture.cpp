@@ -163,7 +163,6 @@ void picture_c::clear_new_buffers() {
     if (!std::exchange(new_buffers_, false)) return;
     // A picture that is only partly decoded must not show what the memory held before.
     std::ranges::fill(samples_.span(), std::byte{0});
-    tree->clear_storage();
 }
 
 Segments::placement picture_c::add_segment(const slice_header_t& header, std::span<const uint8_t> data) {
@@ -187,7 +186,7 @@ void picture_c::complete_ctus() {
     const bool readable = !is(picture_state::skipped);
     if (readable) clear_new_buffers();
     for (uint32_t address = 0; address < ctu_count(); ++address) {
-        if (readable && !reached(address, ctu_state::parsed)) tree->clear_record(address);
+        if (readable && !reached(address, ctu_state::parsed)) tree->clear_kept_motion(address);
         advance(address, ctu_state::complete);
     }
 }

@@ -60,14 +60,6 @@ void motion_predictor::begin_ctu(const ctu_context& ctu) {
 
     around_[0] = {ctu.above_left.motion, ctu.above.motion, ctu.above_right.motion};
     around_[1] = {ctu.left.motion, ctu.data.motion, nullptr};
-    if (collocated_ && ctu.address + 2 < sps.PicSizeInCtbsY) prefetch_collocated(ctu.address + 2);
-}
-
-// What `collocated_at` may look at in a CTB: motion is kept for every 16x16 samples.
-void motion_predictor::prefetch_collocated(uint32_t address) const {
-    const ptrdiff_t row = sizeof(mv_field) << row_log2_;
-    prefetch_rows(reinterpret_cast<uintptr_t>(collocated_->tree->record(address).motion), row,
-                  row << std::max(4 - int(unit_log2_), 0), 1 << ctb_log2_ >> 4);
 }
 
 void motion_predictor::store(int x, int y, int width, int height, const mv_field& motion) {
@@ -283,8 +275,8 @@ bool motion_predictor::collocated_at(int x, int y, collocated_block& out) const 
     collocated_->wait_for_region(address, ctu_state::parsed);
 
     coding_tree_c& tree = *collocated_->tree;
-    const int inside = ((1 << ctb_log2_) - 1) & ~15; // motion is kept for every 16x16 samples
-    out.motion = &tree.record(address).motion[motion_index(*ctu_->sps, x & inside, y & inside)];
+    const int inside = (1 << ctb_log2_) - 1;
+    out.motion = &tree.kept_motion(address, x & inside, y & inside);
     if (!out.motion->available()) return false;
     out.segment = &tree.segments[tree.segments.by_segment.region_of[address]];
     return out.segment->header.slice_type != slice_i; // I slices leave the motion that was there before

@@ -60,7 +60,6 @@ private:
     struct collocated_block;
 
     void prefetch_references(const prediction_block& block, const mv_field& motion) const;
-    void prefetch_collocated(uint32_t address) const;
 
     const mv_field& at(int x, int y) const;
     bool decoded_before(const prediction_block& block, int x, int y) const;

@@ -62,6 +62,7 @@ bool region_decoder::decode_ctu(picture_regions& regions, uint32_t address) {
     const ctu_context ctu = make_ctu_context(*picture.tree, address);
     decoder_->begin_ctu(ctu);
     const bool segment_ended = entropy_.decode_coding_tree_unit(ctu);
+    picture.tree->keep_motion(address);
     picture.advance(address, ctu_state::parsed);
     if (regions.division == picture_division::wavefront && ctu.column == 1)
         regions.contexts_of_row(ctu.row) = entropy_.cabac.contexts;
