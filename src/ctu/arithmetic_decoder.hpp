@@ -23,19 +23,40 @@ public:
 
     // context: pStateIdx x 2 + valMps.
     [[gnu::always_inline]] bool decode_decision(uint8_t& context) {
-        const unsigned state = context;
-        const auto entry = uint32_t(range_lps[state] >> (range_ >> 2 & 48));
-        const uint32_t lps = entry & 0xFF, mps = range_ - lps;
+        const uint64_t state = context_states[context];
+        const bool more_probable = context & 1;
+        const uint32_t lps = uint8_t(state >> (range_ >> 3 & 24)), mps = range_ - lps;
         const uint64_t scaled = uint64_t{mps} << ahead_;
         if (offset_ < scaled) {
-            context = next_state[state];
+            context = uint8_t(state >> 32);
             renormalise(mps, int(mps >> 8) ^ 1);
-            return state & 1;
+            return more_probable;
         }
         offset_ -= scaled;
-        context = next_state[state | 128];
-        renormalise(lps, entry >> 8 & 0xFF);
-        return !(state & 1);
+        context = uint8_t(state >> 40);
+        renormalise(lps, int(state >> 48 >> (range_ >> 4 & 12) & 15));
+        return !more_probable;
+    }
+
+    // The same without a branch on the bin: faster where nobody can predict it. state: the entry of the
+    // context in context_states, which goes from bin to bin with it.
+    [[gnu::always_inline]] bool decode_uncertain_decision(uint8_t& context, uint64_t& state) {
+        const uint32_t lps = uint8_t(state >> (range_ >> 3 & 24)), mps = range_ - lps;
+        const uint64_t scaled = uint64_t{mps} << ahead_;
+        const uint64_t less_probable = -uint64_t{offset_ >= scaled}; // all bits or none
+        const auto choose = [=](uint64_t usual, uint64_t rare) __attribute__((always_inline)) {
+            return usual ^ ((usual ^ rare) & less_probable);
+        };
+        const bool bin = (context ^ less_probable) & 1;
+        const auto next = uint8_t(state >> 32), other_next = uint8_t(state >> 40);
+        const uint32_t shift = mps >> 8 ^ 1, lps_shift = state >> 48 >> (range_ >> 4 & 12) & 15;
+        context = uint8_t(choose(next, other_next));
+        state = choose(context_states[next], context_states[other_next]); // sooner than after the choice
+        offset_ -= scaled & less_probable;
+        range_ = uint32_t(choose(mps << shift, lps << lps_shift));
+        ahead_ -= int(choose(shift, lps_shift));
+        if (ahead_ < window) refill();
+        return bin;
     }
 
     [[gnu::always_inline]] bool decode_bypass() {

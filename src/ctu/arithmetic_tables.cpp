@@ -31,25 +31,19 @@ constexpr uint8_t trans_idx_lps[64] = {0,  0,  1,  2,  2,  4,  4,  5,  6,  7,  8
 
 } // namespace
 
-constexpr std::array<uint64_t, 128> range_lps = [] {
-    std::array<uint64_t, 128> packed{};
-    for (unsigned state = 0; state < 128; ++state)
-        for (unsigned q = 0; q < 4; ++q) {
-            const uint32_t range = range_tab_lps[state / 2][q];
-            const uint64_t shift = std::countl_zero(range) - 23;
-            packed[state] |= (range | shift << 8) << 16 * q;
-        }
-    return packed;
-}();
-
-constexpr std::array<uint8_t, 256> next_state = [] {
-    std::array<uint8_t, 256> next{};
+constexpr std::array<uint64_t, 128> context_states = [] {
+    std::array<uint64_t, 128> states{};
     for (unsigned state = 0; state < 64; ++state)
-        for (unsigned mps = 0; mps < 2; ++mps) {
-            next[2 * state + mps] = uint8_t(2 * (state < 62 ? state + 1 : state) + mps);
-            next[128 + 2 * state + mps] = uint8_t(2 * trans_idx_lps[state] + (state ? mps : 1 - mps));
+        for (uint64_t mps = 0; mps < 2; ++mps) {
+            uint64_t& packed = states[2 * state + mps];
+            packed = (2 * (state < 62 ? state + 1 : state) + mps) << 32;
+            packed |= (2 * trans_idx_lps[state] + (state ? mps : 1 - mps)) << 40;
+            for (unsigned q = 0; q < 4; ++q) {
+                const uint32_t range = range_tab_lps[state][q];
+                packed |= uint64_t{range} << 8 * q | uint64_t(std::countl_zero(range) - 23) << (48 + 4 * q);
+            }
         }
-    return next;
+    return states;
 }();
 
 constexpr std::array<uint32_t, 255> range_reciprocal = [] {

@@ -5,12 +5,11 @@
 
 namespace dec_hevc_core {
 
-// Table 9-46 by context byte (pStateIdx x 2 + valMps), 16 bits for each qRangeIdx, 0 in the lowest: the range
-// after the less probable symbol, and in the upper byte the shift that renormalises it.
-extern const std::array<uint64_t, 128> range_lps;
-
-// Table 9-47 for a context byte after the more probable symbol, and from entry 128 on after the other.
-extern const std::array<uint8_t, 256> next_state;
+// All that the state of a context variable (pStateIdx x 2 + valMps) means:
+// bits 0 to 31: the range after the less probable symbol, 8 bits for each qRangeIdx (Table 9-46)
+// bits 32 to 47: the state after the more probable symbol, then after the other (Table 9-47)
+// bits 48 to 63: the shifts that renormalise the ranges, 4 bits each
+extern const std::array<uint64_t, 128> context_states;
 
 // Division of up to 30 bits by a range of 256 to 510: multiply by its entry and shift right.
 inline constexpr int reciprocal_shift = 39;

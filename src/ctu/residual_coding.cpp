@@ -195,10 +195,27 @@ void entropy_c::decode_residual(const coding_unit& cu, unsigned component, unsig
         }
         const auto& pattern = sig_patterns[scan][log2_size == 2 ? 4 : right + 2 * below];
         uint8_t* const sig = sig_contexts_of_size + (luma && i ? 3 : 0);
-        for (; n > 0; --n) {
-            found[count] = uint8_t(n);
-            count += bins.decode_decision(sig[pattern[n]]);
-        }
+        // Bins that follow each other often share a context, which then stays in registers.
+        const auto decode_flags = [&](auto decode_flag) __attribute__((always_inline)) {
+            while (n > 0) {
+                const uint8_t which = pattern[n];
+                uint8_t context = sig[which];
+                uint64_t state = context_states[context];
+                do {
+                    found[count] = uint8_t(n);
+                    count += decode_flag(context, state);
+                } while (--n > 0 && pattern[n] == which);
+                sig[which] = context;
+            }
+        };
+        // From state 30 on, fewer than one bin in ten has the less probable value.
+        if (sig[pattern[8]] < 2 * 30)
+            decode_flags([&](uint8_t & context, uint64_t & state) __attribute__((always_inline)) {
+                return bins.decode_uncertain_decision(context, state);
+            });
+        else
+            decode_flags([&](uint8_t & context, uint64_t&)
+                             __attribute__((always_inline)) { return bins.decode_decision(context); });
         if (n == 0) {
             found[count] = 0;
             // Without any other, the first position must be the reason for coded_sub_block_flag.

@@ -24,7 +24,7 @@ public:
         for (int i = 0; i < 9; ++i) read_bit();
     }
     bool decision(uint8_t& context) {
-        const uint32_t lps = range_lps[context] >> 16 * (range_ >> 6 & 3) & 0xFF;
+        const uint32_t lps = context_states[context] >> 8 * (range_ >> 6 & 3) & 0xFF;
         range_ -= lps;
         const bool is_lps = offset_ >= range_;
         const bool bin = (context & 1) != is_lps;
@@ -32,7 +32,7 @@ public:
             offset_ -= range_;
             range_ = lps;
         }
-        context = next_state[context + 128 * is_lps];
+        context = uint8_t(context_states[context] >> (is_lps ? 40 : 32));
         renormalise();
         return bin;
     }
@@ -85,7 +85,13 @@ TEST(ArithmeticDecoder, DecodesLikeTheStandardBitByBit) {
 
         for (int step = 0; step < 4000; ++step) {
             const unsigned kind = below(8), c = below(8);
-            if (kind < 5) {
+            if (kind < 2) {
+                uint64_t state = context_states[contexts[c]];
+                ASSERT_EQ(decoder.decode_uncertain_decision(contexts[c], state),
+                          plain.decision(plain_contexts[c]));
+                ASSERT_EQ(contexts[c], plain_contexts[c]);
+                ASSERT_EQ(state, context_states[contexts[c]]);
+            } else if (kind < 5) {
                 ASSERT_EQ(decoder.decode_decision(contexts[c]), plain.decision(plain_contexts[c]));
                 ASSERT_EQ(contexts[c], plain_contexts[c]);
             } else if (kind == 5) {
