@@ -7,7 +7,7 @@
 namespace dec_hevc_core {
 
 record_storage record_pool::take(const ctu_storage_layout::geometry& geometry, size_t size) {
-    record_storage storage{aligned_buffer_c<std::byte, 64>(memory_)};
+    record_storage storage{aligned_buffer_c<std::byte, large_page>(memory_)};
     {
         const std::lock_guard lock(mutex_);
         if (!free_.empty()) {
@@ -15,7 +15,7 @@ record_storage record_pool::take(const ctu_storage_layout::geometry& geometry, s
             free_.pop_back();
         }
     }
-    if (storage.bytes.capacity() != size || !(storage.geometry == geometry)) {
+    if (storage.bytes.capacity() < size || !(storage.geometry == geometry)) {
         storage.bytes.release();
         storage.bytes.reserve(size);
         std::ranges::fill(storage.bytes.span(), std::byte{0});
@@ -36,7 +36,7 @@ coding_tree_c::coding_tree_c(const allocator_pair& memory, picture_c& owner, con
       layout(geometry),
       segments(memory, owner),
       kept_log2_(sps.CtbLog2SizeY - 4u),
-      storage_{aligned_buffer_c<std::byte, 64>(memory)},
+      storage_{aligned_buffer_c<std::byte, large_page>(memory)},
       kept_motion_(memory, size_t{sps.PicSizeInCtbsY} << 2 * kept_log2_) {
     std::ranges::fill(kept_motion_.span(), mv_field{});
 }

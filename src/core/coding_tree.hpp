@@ -11,7 +11,7 @@ namespace dec_hevc_core {
 // Memory for the records of all CTBs of a picture, which needs them only while it is decoded. The next picture
 // finds it in the caches.
 struct record_storage {
-    aligned_buffer_c<std::byte, 64> bytes;
+    aligned_buffer_c<std::byte, large_page> bytes;
     ctu_storage_layout::geometry geometry{};
 };
 

@@ -1,5 +1,7 @@
 #include "platform/allocator.hpp"
 
+#include <sys/mman.h>
+
 allocator_pair host_allocator(get_rc_t lookup) {
     if (!lookup) return {};
     void* const allocate = lookup("malloc");
@@ -7,6 +9,9 @@ allocator_pair host_allocator(get_rc_t lookup) {
     if (!allocate || !release) return {};
     return {reinterpret_cast<void* (*)(std::size_t)>(allocate), reinterpret_cast<void (*)(void*)>(release)};
 }
+
+// Only advice: where the system can't follow it, all is as before.
+void prefer_large_pages(void* data, std::size_t size) noexcept { madvise(data, size, MADV_HUGEPAGE); }
 
 void* CExtAllacator::operator new(std::size_t size, const allocator_pair& memory) {
     return memory.allocate(size);
