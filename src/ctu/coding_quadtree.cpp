@@ -21,7 +21,8 @@ bool entropy_c::decode_coding_tree_unit(const ctu_context& ctu) {
     pps_ = ctu.pps;
     // The next record will be written soon, and lies behind this one.
     const auto record_size = ptrdiff_t(ctu.tree->layout.record_size());
-    prefetch_rows(reinterpret_cast<uintptr_t>(ctu.data.units) + uintptr_t(record_size), record_size, 0, 1);
+    prefetch_rows_to_write(reinterpret_cast<uintptr_t>(ctu.data.units) + uintptr_t(record_size), record_size,
+                           0, 1);
     if (header_->slice_type != slice_i) motion_.begin_ctu(ctu);
     if (header_->slice_sao_luma_flag || header_->slice_sao_chroma_flag)
         decode_sao_syntax();

@@ -76,8 +76,8 @@ void BaseCtuDecoder::begin_ctu(const ctu_context& ctu) {
         const int shift = &plane != ctu.tree->picture.planes.data(), size = ctu.sps->CtbSizeY >> shift;
         const ptrdiff_t first = (ctu.luma_y >> shift) * plane.stride + (ctu.luma_x >> shift);
         const auto sample_size = ptrdiff_t(plane.sample_size());
-        prefetch_rows(reinterpret_cast<uintptr_t>(plane.origin + first * sample_size), size * sample_size,
-                      plane.stride * sample_size, size);
+        prefetch_rows_to_write(reinterpret_cast<uintptr_t>(plane.origin + first * sample_size),
+                               size * sample_size, plane.stride * sample_size, size);
     }
 }
 
