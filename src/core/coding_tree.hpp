@@ -8,8 +8,8 @@
 
 namespace dec_hevc_core {
 
-// Memory for the records of all CTBs of a picture, which needs them only while it is decoded. The next picture
-// finds it in the caches.
+// Memory for the records of all CTBs of a picture, which needs them only while it is decoded. The next
+// picture finds it in the caches.
 struct record_storage {
     aligned_buffer_c<std::byte, large_page> bytes;
     ctu_storage_layout::geometry geometry{};
@@ -56,7 +56,7 @@ public:
 
     picture_c& picture;
     const ctu_storage_layout::geometry geometry;
-    const ctu_storage_layout layout;
+    ctu_storage_layout layout;
     Segments segments;
     const Tiles* tiles = nullptr; // of the picture's PPS; set before its first CTU is decoded
 

@@ -75,7 +75,8 @@ struct ctu_data_record {
 };
 
 // Sizes and places inside a picture's side storage. A picture holds one record of `record_size` bytes for
-// each CTB, in raster order, from a 64-byte boundary on, zeroed before its first use.
+// each CTB, in raster order, from a 64-byte boundary on, zeroed before its first use. Few of them serve in
+// turns where decoding needs no more: so they stay in the caches.
 class ctu_storage_layout {
 public:
     struct geometry {
@@ -93,8 +94,11 @@ public:
     unsigned blocks() const { return blocks_; } // minimum transform blocks in a CTB
     unsigned motion_units() const { return 4 * units_; }
 
+    // From now on, a CTB may take the place of the one that lies this many CTBs before it, or more.
+    void keep_last(uint32_t ctbs) { place_mask_ = std::bit_ceil(ctbs) - 1; }
+
     ctu_data_record record(std::byte* storage, uint32_t ctb_address) const {
-        std::byte* const base = storage + record_size_ * ctb_address;
+        std::byte* const base = storage + record_size_ * (ctb_address & place_mask_);
         return {reinterpret_cast<cu_record*>(base), reinterpret_cast<block_info*>(base + blocks_at_),
                 reinterpret_cast<mv_field*>(base + motion_), reinterpret_cast<sao_ctb_params*>(base + sao_)};
     }
@@ -113,6 +117,7 @@ private:
     size_t motion_ = 0, sao_ = 0, blocks_at_ = 0; // offsets in a record; units come first
     size_t lines_[3] = {}, line_size_[3] = {}, cell_[3] = {};
     size_t record_size_ = 0;
+    uint32_t place_mask_ = UINT32_MAX;
 };
 
 } // namespace dec_hevc_core

@@ -23,8 +23,12 @@ void picture_regions::begin(picture_c& picture, bool side_by_side) {
         saved_contexts_.resize(count_);
         break;
     }
+    const bool parallel = side_by_side && count_ > 1;
+    // In raster order, nobody looks further back than the in-loop filter: two rows and two CTBs.
+    const bool one_walk = !parallel && tree.tiles->count() == 1;
+    picture.tree->layout.keep_last(one_walk ? 2 * picture.sps->PicWidthInCtbsY + 3 : picture.ctu_count());
     // The rows of a wavefront follow each other so closely that each finds its upper border filtered.
-    filter_.describe(picture, side_by_side && count_ > 1 ? map : nullptr);
+    filter_.describe(picture, parallel ? map : nullptr);
 }
 
 picture_region picture_regions::operator[](uint32_t index) const {
