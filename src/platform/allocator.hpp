@@ -89,8 +89,8 @@ template <class T> struct host_allocator_of {
     allocator_pair memory;
 };
 
-// The system hands out memory in pages of 4 KiB while it is first written. For the buffers of a picture, that can
-// take longer than decoding some pictures; in large pages it takes a tenth.
+// The system hands out memory in pages of 4 KiB while it is first written. For the buffers of a picture, that
+// can take longer than decoding some pictures; in large pages it takes a tenth.
 inline constexpr std::size_t large_page = std::size_t{1} << 21;
 void prefer_large_pages(void* data, std::size_t size) noexcept;
 
@@ -121,7 +121,8 @@ public:
     // Makes room for `count` values and keeps those that were there. On std::bad_alloc nothing has changed.
     void reserve(std::size_t count) {
         if (count <= capacity_) return;
-        if (count > (std::numeric_limits<std::size_t>::max() / 2 - Alignment) / sizeof(T)) throw std::bad_alloc();
+        if (count > (std::numeric_limits<std::size_t>::max() / 2 - Alignment) / sizeof(T))
+            throw std::bad_alloc();
         if constexpr (Alignment == large_page)
             if (const std::size_t size = count * sizeof(T); size >= large_page / 2)
                 count = (size + large_page - 1) / large_page * large_page / sizeof(T);
