@@ -13,7 +13,7 @@ void report_decoding(const std::vector<stream>& streams, const report_options& o
         for (unsigned round = 0; round < options.rounds; ++round) {
             const auto cycles = [&](bool simd) {
                 const double rate = cycles_per_second();
-                const playback p = play(stream, {THREADING_OFF, 1, 1, simd}, options.seconds);
+                const playback p = play(stream, {HEVCIN_THREADING_OFF, 1, 1, simd}, options.seconds);
                 bits = 8 * p.bytes / p.luma_samples;
                 return p.processor_time * rate / p.luma_samples;
             };
@@ -29,5 +29,5 @@ void report_decoding(const std::vector<stream>& streams, const report_options& o
 
 void report_luma_samples(const std::vector<stream>& streams, const report_options&) {
     for (const stream& stream : streams)
-        std::printf("%.0f\n", play(stream, {THREADING_OFF, 1, 1}, 0).luma_samples);
+        std::printf("%.0f\n", play(stream, {HEVCIN_THREADING_OFF, 1, 1}, 0).luma_samples);
 }

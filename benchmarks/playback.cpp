@@ -19,8 +19,8 @@ using steady_clock = std::chrono::steady_clock;
 
 void take_picture(video_stream_t& decoder, playback& result) {
     const uint32_t status = decoder.command(&decoder, 0, CMD_GET_AND_CLEAR_STATUS, nullptr, 0);
-    if (status & STATUS_ERROR) throw std::runtime_error("the stream is damaged");
-    if (!(status & STATUS_PICTURE)) return;
+    if (status & HEVCIN_STATUS_ERROR) throw std::runtime_error("the stream is damaged");
+    if (!(status & HEVCIN_STATUS_PICTURE)) return;
     const sequence_info* info = nullptr;
     decoder.command(&decoder, 0, CMD_GET_SEQ_INFO_EX, &info, sizeof info);
     ++result.pictures;
@@ -58,10 +58,10 @@ playback play_for(video_stream_t& decoder, const std::vector<uint8_t>& bytes, do
 playback play_here(const std::vector<uint8_t>& bytes, const decoder_setup& setup, double seconds) {
     if (!setup.simd) use_portable_kernels();
     video_stream_t& decoder = *open_hevcin_Video_stream();
-    decoder.command(&decoder, OPTION_OUTPUT_ORDER, CMD_SET_OPTIONS, nullptr, 0);
+    decoder.command(&decoder, HEVCIN_OPTION_OUTPUT_ORDER, CMD_SET_OPTIONS, nullptr, 0);
     decoder.command(&decoder, setup.threading, CMD_SET_THREADING, nullptr, 0);
     decoder.command(&decoder, setup.threads, CMD_SET_THREADS, nullptr, 0);
-    decoder.command(&decoder, SKIP_NOTHING, CMD_START, nullptr, 0);
+    decoder.command(&decoder, HEVCIN_SKIP_NOTHING, CMD_START, nullptr, 0);
 
     // At first, the system takes a while to find memory for all the pictures.
     if (seconds > 0) play_for(decoder, bytes, 0);

@@ -10,7 +10,8 @@ struct mode {
     const char* name;
     uint32_t threading;
 };
-constexpr mode modes[] = {{"pictures and regions", THREADING_PICTURES}, {"regions only", THREADING_REGIONS}};
+constexpr mode modes[] = {{"pictures and regions", HEVCIN_THREADING_PICTURES},
+                          {"regions only", HEVCIN_THREADING_REGIONS}};
 
 // Shares are taken round by round, from measurements that follow each other directly.
 struct series {
@@ -36,7 +37,7 @@ void report_scaling(const std::vector<stream>& streams, const report_options& op
         for (const uint32_t threads : options.threads) {
             series alone, together[std::size(modes)];
             for (unsigned round = 0; round < options.rounds; ++round) {
-                const playback ideal = play(stream, {THREADING_OFF, 1, threads}, options.seconds);
+                const playback ideal = play(stream, {HEVCIN_THREADING_OFF, 1, threads}, options.seconds);
                 alone.add(ideal, ideal.rate);
                 for (size_t i = 0; i < std::size(modes); ++i)
                     together[i].add(play(stream, {modes[i].threading, threads, 1}, options.seconds),

@@ -50,8 +50,8 @@ constexpr pixel_format pixel_formats[] = {
 };
 
 struct options {
-    uint32_t threads = 0, threading = THREADING_PICTURES, push = 1 << 16;
-    uint32_t flags = OPTION_OUTPUT_ORDER;
+    uint32_t threads = 0, threading = HEVCIN_THREADING_PICTURES, push = 1 << 16;
+    uint32_t flags = HEVCIN_OPTION_OUTPUT_ORDER;
     std::string stream, pictures;
     const pixel_format* format = nullptr; // the decoder's own
 
@@ -173,7 +173,7 @@ public:
         command(CMD_SET_OPTIONS, chosen.flags);
         command(CMD_SET_THREADING, chosen.threading);
         command(CMD_SET_THREADS, chosen.threads);
-        if (command(CMD_START, SKIP_NOTHING) != 0) fail("cannot start the decoder");
+        if (command(CMD_START, HEVCIN_SKIP_NOTHING) != 0) fail("cannot start the decoder");
         if (!chosen.pictures.empty()) writer_ = std::make_unique<picture_writer>(chosen.pictures);
     }
     ~decoder() { stream_->close(stream_); }
@@ -203,8 +203,8 @@ private:
     // the next unit of the stream.
     void take_events() {
         const uint32_t status = command(CMD_GET_AND_CLEAR_STATUS, 0);
-        if (status & STATUS_ERROR) ++errors_;
-        if (!(status & STATUS_PICTURE)) return;
+        if (status & HEVCIN_STATUS_ERROR) ++errors_;
+        if (!(status & HEVCIN_STATUS_PICTURE)) return;
 
         frame_record frame{}; // FourCC 0: the decoder's own planes
         const sps_t* sps = nullptr;

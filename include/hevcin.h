@@ -3,7 +3,7 @@
  *     video_stream_t *stream = open_hevcin_Video_stream();
  *     stream->command(stream, 0, CMD_START, NULL, 0);
  *     push bytes; after each push:  status = stream->command(stream, 0, CMD_GET_AND_CLEAR_STATUS, NULL, 0);
- *     on STATUS_PICTURE:            stream->command(stream, 0, CMD_GET_FRAME, &frame, sizeof frame);
+ *     on HEVCIN_STATUS_PICTURE:     stream->command(stream, 0, CMD_GET_FRAME, &frame, sizeof frame);
  *     at the end push no data for as long as the push returns 1, taking the picture after each push;
  *     stream->close(stream);
  *
@@ -43,10 +43,10 @@ typedef int (*host_callback_t)(const void* record, void* application);
 typedef int (*host_error_callback_t)(uint32_t code, void* application);
 
 enum hevcin_error {
-    ERROR_PICTURE_DATA = 0,  /* a picture is damaged; it is put out as far as it was decoded */
-    ERROR_MEMORY = 1,        /* memory is short: a unit of the stream is lost */
-    ERROR_PICTURE_START = 2, /* there is no room for a picture */
-    ERROR_SLICE = 3          /* a slice is lost: damaged, or of no picture that was begun */
+    HEVCIN_ERROR_PICTURE_DATA = 0,  /* a picture is damaged; it is put out as far as it was decoded */
+    HEVCIN_ERROR_MEMORY = 1,        /* memory is short: a unit of the stream is lost */
+    HEVCIN_ERROR_PICTURE_START = 2, /* there is no room for a picture */
+    HEVCIN_ERROR_SLICE = 3          /* a slice is lost: damaged, or of no picture that was begun */
 };
 
 typedef struct video_stream_t video_stream_t;
@@ -62,7 +62,7 @@ struct video_stream_t {
      * something to tell. Null data ends the stream: returns 1 while there is more to take. */
     uint32_t (*push)(video_stream_t* stream, const uint8_t* data, uint32_t size);
     uint32_t (*unused4)(void);
-    /* Carries out one of CMD_...; returns 0, or COMMAND_FAILED. */
+    /* Carries out one of CMD_...; returns 0, or HEVCIN_COMMAND_FAILED. */
     uint32_t (*command)(video_stream_t* stream, uint32_t value, uint32_t code, void* buf, uint32_t size);
     uint32_t (*unused6)(void);
     void (*reset)(video_stream_t* stream); /* forgets the stream so far; settings stay */
@@ -76,18 +76,18 @@ struct video_stream_t {
 /* Bits stay until the host clears them, or until the push after a picture; while one of them would stop a
  * push, further pushes take nothing. */
 enum hevcin_status {
-    STATUS_STOPPED = 0x1,      /* the push stopped because of one of the bits below */
-    STATUS_ERROR = 0x2,        /* damaged or refused data; clear it and push on */
-    STATUS_SPS = 0x100,        /* a sequence parameter set was read; stops only before CMD_START */
-    STATUS_PPS = 0x800,        /* a picture parameter set was read; stops only before CMD_START */
-    STATUS_PICTURE = 0x100000, /* a picture is held for output, until the next push */
-    STATUS_SEI = 0x4000000     /* SEI messages were read, or came with the held picture */
+    HEVCIN_STATUS_STOPPED = 0x1,      /* the push stopped because of one of the bits below */
+    HEVCIN_STATUS_ERROR = 0x2,        /* damaged or refused data; clear it and push on */
+    HEVCIN_STATUS_SPS = 0x100,        /* a sequence parameter set was read; stops only before CMD_START */
+    HEVCIN_STATUS_PPS = 0x800,        /* a picture parameter set was read; stops only before CMD_START */
+    HEVCIN_STATUS_PICTURE = 0x100000, /* a picture is held for output, until the next push */
+    HEVCIN_STATUS_SEI = 0x4000000     /* SEI messages were read, or came with the held picture */
 };
 
 /* ---- Commands ---- */
 
-#define COMMAND_FAILED 0xFFFFFFFFu /* refused, or an unknown code */
-#define COMMAND_NOTHING 1u         /* there is nothing to give */
+#define HEVCIN_COMMAND_FAILED 0xFFFFFFFFu /* refused, or an unknown code */
+#define HEVCIN_COMMAND_NOTHING 1u         /* there is nothing to give */
 
 /* "gives" a record: its address is written to buf, where size must be at least 8. The record is the
  * library's: read it before the next push, reset, flush or close, and before the same command is used again.
@@ -97,7 +97,7 @@ enum hevcin_status {
 enum hevcin_command {
     CMD_RESET = 0x10000,           /* forgets the stream and stops */
     CMD_START = 0x10001,           /* value: pictures to skip, a hevcin_skip */
-    CMD_SET_OPTIONS = 0x10002,     /* value: OPTION_... bits */
+    CMD_SET_OPTIONS = 0x10002,     /* value: HEVCIN_OPTION_... bits */
     CMD_GET_STATUS = 0x10003,      /* returns the status word */
     CMD_GET_SEQ_INFO = 0x10004,    /* gives a sequence_info, filled up to `reserved24` */
     CMD_GET_PIC_INFO = 0x10006,    /* gives a picture_info of the held picture, filled up to `reserved12` */
@@ -127,23 +127,24 @@ enum hevcin_command {
 };
 
 enum hevcin_option {
-    OPTION_OUTPUT_ORDER = 0x10,       /* pictures in output order; without it they come in decoding order.
-                                       * Set it before CMD_START: a running sequence keeps its order */
-    OPTION_INFORMATION_BAND = 0x1e000 /* any of these: converted pictures tell their slice type and POC */
+    HEVCIN_OPTION_OUTPUT_ORDER = 0x10, /* pictures in output order; without it they come in decoding order.
+                                        * Set it before CMD_START: a running sequence keeps its order */
+    /* any of these: converted pictures tell their slice type and POC */
+    HEVCIN_OPTION_INFORMATION_BAND = 0x1e000
 };
 
 enum hevcin_threading {
-    THREADING_OFF = 0,
-    THREADING_PICTURES = 1, /* several pictures at a time, and their regions; the default */
-    THREADING_REGIONS = 2   /* one picture at a time, its tiles, slices or rows in parallel */
+    HEVCIN_THREADING_OFF = 0,
+    HEVCIN_THREADING_PICTURES = 1, /* several pictures at a time, and their regions; the default */
+    HEVCIN_THREADING_REGIONS = 2   /* one picture at a time, its tiles, slices or rows in parallel */
 };
 
 enum hevcin_skip {
-    SKIP_NOTHING = 0,
-    SKIP_UNREFERENCED_B = 1,
-    SKIP_ALL_BUT_INTRA = 2,
-    SKIP_EVERYTHING = 3,
-    SKIP_UNREFERENCED = 4
+    HEVCIN_SKIP_NOTHING = 0,
+    HEVCIN_SKIP_UNREFERENCED_B = 1,
+    HEVCIN_SKIP_ALL_BUT_INTRA = 2,
+    HEVCIN_SKIP_EVERYTHING = 3,
+    HEVCIN_SKIP_UNREFERENCED = 4
 };
 
 /* ---- Records ---- */
@@ -223,9 +224,9 @@ typedef struct host_defaults {
 typedef uint32_t (*hevcin_api_ext_query_t)(uint32_t id, void* out);
 
 enum hevcin_ext_query {
-    EXT_INTERFACE_VERSION = 3, /* a uint32_t */
-    EXT_VERSION_TEXT = 4,      /* 11 characters */
-    EXT_PLATFORM_TEXT = 5      /* 14 characters */
+    HEVCIN_EXT_INTERFACE_VERSION = 3, /* a uint32_t */
+    HEVCIN_EXT_VERSION_TEXT = 4,      /* 11 characters */
+    HEVCIN_EXT_PLATFORM_TEXT = 5      /* 14 characters */
 };
 
 /* The hevcin_api_ext_query_t for id 1, null for any other. */

@@ -160,8 +160,8 @@ void decoder_c::handle_unit(uint32_t& status) {
 }
 
 void decoder_c::report_lack_of_memory(uint32_t& status) {
-    status |= STATUS_ERROR;
-    report(ERROR_MEMORY);
+    status |= HEVCIN_STATUS_ERROR;
+    report(HEVCIN_ERROR_MEMORY);
 }
 
 void decoder_c::dispatch(std::span<const uint8_t> unit, uint32_t& status) {
@@ -217,7 +217,7 @@ void decoder_c::dispatch(std::span<const uint8_t> unit, uint32_t& status) {
         print_("ERROR: Unspecified NALU type.");
         sound = false;
     }
-    if (!sound) status |= STATUS_ERROR;
+    if (!sound) status |= HEVCIN_STATUS_ERROR;
 }
 
 bool decoder_c::store_sps(bit_reader& reader) {
@@ -243,11 +243,11 @@ void decoder_c::handle_slice(bit_reader& reader, bool first_segment) {
     const slice_context context{sets_, collector_.dropped_positions(), first_of_sequence_};
     if (!parse_slice_header(slice_, nal_, reader, context)) {
         if (receiving_) current_->mark(picture_state::damaged);
-        return refuse_slice(ERROR_SLICE);
+        return refuse_slice(HEVCIN_ERROR_SLICE);
     }
     note(callbacks_->on_slice_header(slice_));
     if (first_segment) {
-        if (!begin_picture()) return refuse_slice(ERROR_PICTURE_START);
+        if (!begin_picture()) return refuse_slice(HEVCIN_ERROR_PICTURE_START);
         receiving_ = true;
     }
 
@@ -261,7 +261,7 @@ void decoder_c::handle_slice(bit_reader& reader, bool first_segment) {
         current_->mark(picture_state::damaged);
         [[fallthrough]];
     case Segments::placement::foreign:
-        refuse_slice(ERROR_SLICE);
+        refuse_slice(HEVCIN_ERROR_SLICE);
     }
 }
 
@@ -290,7 +290,7 @@ bool decoder_c::begin_picture() {
     refs.nal_unit_type = type;
     refs.slice_type = slice_.slice_type;
     if (!has_memory_for([&] { next->prepare(refs); })) {
-        report(ERROR_PICTURE_START);
+        report(HEVCIN_ERROR_PICTURE_START);
         throw std::bad_alloc();
     }
     next->sei.swap(sei);
@@ -345,13 +345,13 @@ bool decoder_c::should_skip(const picture_c& picture) const {
     // RASL pictures of an IRAP picture with NoRaslOutputFlag refer to pictures that are not there (8.1.3).
     if ((type == rasl_n || type == rasl_r) && irap_no_rasl_output_ && picture.poc < irap_poc_) return true;
     switch (skip_mode_) {
-    case SKIP_UNREFERENCED_B:
+    case HEVCIN_SKIP_UNREFERENCED_B:
         return picture.first_slice_type == slice_b && is_sub_layer_non_reference(type);
-    case SKIP_ALL_BUT_INTRA:
+    case HEVCIN_SKIP_ALL_BUT_INTRA:
         return picture.first_slice_type != slice_i;
-    case SKIP_EVERYTHING:
+    case HEVCIN_SKIP_EVERYTHING:
         return true;
-    case SKIP_UNREFERENCED:
+    case HEVCIN_SKIP_UNREFERENCED:
         return is_sub_layer_non_reference(type);
     default:
         return false;

@@ -14,7 +14,7 @@ constexpr uint32_t done = 0;
 
 // Writes an address to the host's buffer, which need not be aligned.
 uint32_t give(const void* record, void* buf) {
-    if (!record) return COMMAND_FAILED;
+    if (!record) return HEVCIN_COMMAND_FAILED;
     std::memcpy(buf, &record, sizeof record);
     return done;
 }
@@ -42,7 +42,7 @@ hevc_dec_wrapper::visible_sets hevc_dec_wrapper::current_sets() const {
 
 uint32_t hevc_dec_wrapper::get_frame(frame_record& out) {
     const picture_frame_info* frame = held_frame();
-    if (!frame || !started_) return COMMAND_FAILED;
+    if (!frame || !started_) return HEVCIN_COMMAND_FAILED;
     if (out.fourcc == 0) {
         describe_native_frame(*frame, out);
         return done;
@@ -50,12 +50,12 @@ uint32_t hevc_dec_wrapper::get_frame(frame_record& out) {
     SharedThreadPool* pool = nullptr;
     uint32_t threads = 0;
     if (!decoder_->get_thread_pool(pool, threads)) threads = 1;
-    return converter_.convert(*frame, out, wants_band_, pool, threads) ? done : COMMAND_FAILED;
+    return converter_.convert(*frame, out, wants_band_, pool, threads) ? done : HEVCIN_COMMAND_FAILED;
 }
 
 uint32_t hevc_dec_wrapper::give_sequence_info(bool details, void* buf) {
     const visible_sets sets = current_sets();
-    if (!sets.sps) return COMMAND_FAILED;
+    if (!sets.sps) return HEVCIN_COMMAND_FAILED;
     describe_sequence(*sets.sps, sequence_info_);
     if (details) describe_sequence_details(*sets.sps, sets.vps, sequence_info_);
     return give(&sequence_info_, buf);
@@ -63,7 +63,7 @@ uint32_t hevc_dec_wrapper::give_sequence_info(bool details, void* buf) {
 
 uint32_t hevc_dec_wrapper::give_picture_info(bool details, void* buf) {
     const picture_frame_info* frame = held_frame();
-    if (!frame) return COMMAND_FAILED;
+    if (!frame) return HEVCIN_COMMAND_FAILED;
     describe_picture(*frame, picture_info_);
     if (details) {
         sei_message_list messages{};
@@ -77,7 +77,7 @@ uint32_t hevc_dec_wrapper::command(uint32_t code, uint32_t value, void* buf, uin
     const bool takes_address = buf && size >= sizeof(void*);
     const auto add_user_data = [&](decoder_option ring) {
         const user_data_item item{static_cast<const uint8_t*>(buf), std::min(size, 256u)};
-        return buf && decoder_->set_option(ring, &item) ? done : COMMAND_FAILED;
+        return buf && decoder_->set_option(ring, &item) ? done : HEVCIN_COMMAND_FAILED;
     };
 
     switch (code) {
@@ -88,7 +88,7 @@ uint32_t hevc_dec_wrapper::command(uint32_t code, uint32_t value, void* buf, uin
         return done;
     case CMD_START:
         decoder_->set_option(decoder_option::skip_mode, &value);
-        return !started_ && start() ? done : COMMAND_FAILED;
+        return !started_ && start() ? done : HEVCIN_COMMAND_FAILED;
     case CMD_STOP:
         status_ = 0;
         set_started(false);
@@ -97,7 +97,7 @@ uint32_t hevc_dec_wrapper::command(uint32_t code, uint32_t value, void* buf, uin
         decoder_->flush(true);
         status_ = 0;
         held_.reset();
-        return may_go_on() ? done : COMMAND_FAILED;
+        return may_go_on() ? done : HEVCIN_COMMAND_FAILED;
     case CMD_NOP:
         return done;
 
@@ -107,8 +107,8 @@ uint32_t hevc_dec_wrapper::command(uint32_t code, uint32_t value, void* buf, uin
         return std::exchange(status_, 0);
 
     case CMD_SET_OPTIONS:
-        settings_.output_by_poc = (value & OPTION_OUTPUT_ORDER) != 0;
-        wants_band_ = (value & OPTION_INFORMATION_BAND) != 0;
+        settings_.output_by_poc = (value & HEVCIN_OPTION_OUTPUT_ORDER) != 0;
+        wants_band_ = (value & HEVCIN_OPTION_INFORMATION_BAND) != 0;
         return done;
     case CMD_SET_THREADING:
     case CMD_SET_THREADING_ALT:
@@ -128,22 +128,23 @@ uint32_t hevc_dec_wrapper::command(uint32_t code, uint32_t value, void* buf, uin
 
     case CMD_GET_SEQ_INFO:
     case CMD_GET_SEQ_INFO_EX:
-        return takes_address ? give_sequence_info(code == CMD_GET_SEQ_INFO_EX, buf) : COMMAND_FAILED;
+        return takes_address ? give_sequence_info(code == CMD_GET_SEQ_INFO_EX, buf) : HEVCIN_COMMAND_FAILED;
     case CMD_GET_PIC_INFO:
     case CMD_GET_PIC_INFO_EX:
-        return takes_address ? give_picture_info(code == CMD_GET_PIC_INFO_EX, buf) : COMMAND_FAILED;
+        return takes_address ? give_picture_info(code == CMD_GET_PIC_INFO_EX, buf) : HEVCIN_COMMAND_FAILED;
     case CMD_GET_VPS:
-        return takes_address ? give(current_sets().vps, buf) : COMMAND_FAILED;
+        return takes_address ? give(current_sets().vps, buf) : HEVCIN_COMMAND_FAILED;
     case CMD_GET_SPS:
-        return takes_address ? give(current_sets().sps, buf) : COMMAND_FAILED;
+        return takes_address ? give(current_sets().sps, buf) : HEVCIN_COMMAND_FAILED;
     case CMD_GET_PPS:
-        return takes_address ? give(current_sets().pps, buf) : COMMAND_FAILED;
+        return takes_address ? give(current_sets().pps, buf) : HEVCIN_COMMAND_FAILED;
     case CMD_GET_FRAME:
-        return buf ? get_frame(*static_cast<frame_record*>(buf)) : COMMAND_FAILED;
+        return buf ? get_frame(*static_cast<frame_record*>(buf)) : HEVCIN_COMMAND_FAILED;
     case CMD_GET_SEI:
-        if (!buf) return COMMAND_FAILED;
-        return held_ && held_->get_sei_messages(*static_cast<sei_message_list*>(buf)) ? done
-                                                                                      : COMMAND_NOTHING;
+        if (!buf) return HEVCIN_COMMAND_FAILED;
+        return held_ && held_->get_sei_messages(*static_cast<sei_message_list*>(buf))
+                   ? done
+                   : HEVCIN_COMMAND_NOTHING;
 
     case CMD_ADD_USER_DATA:
         return add_user_data(decoder_option::add_user_data);
@@ -152,16 +153,16 @@ uint32_t hevc_dec_wrapper::command(uint32_t code, uint32_t value, void* buf, uin
     case CMD_GET_USER_DATA:
     case CMD_GET_USER_DATA2: {
         const bool first_ring = code == CMD_GET_USER_DATA;
-        if (!buf || (!held_ && first_ring)) return COMMAND_FAILED;
+        if (!buf || (!held_ && first_ring)) return HEVCIN_COMMAND_FAILED;
         user_data_record data{};
         const bool found = held_ && (first_ring ? held_->take_user_data(data) : held_->take_user_data2(data));
-        return found && data.size ? give(data.data, buf) : COMMAND_NOTHING;
+        return found && data.size ? give(data.data, buf) : HEVCIN_COMMAND_NOTHING;
     }
 
     case CMD_GET_DEFAULTS:
-        if (!buf || size != sizeof(host_defaults)) return COMMAND_FAILED;
+        if (!buf || size != sizeof(host_defaults)) return HEVCIN_COMMAND_FAILED;
         fill_defaults(buf);
         return done;
     }
-    return COMMAND_FAILED;
+    return HEVCIN_COMMAND_FAILED;
 }

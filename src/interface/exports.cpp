@@ -32,9 +32,9 @@ uint32_t video_stream_command(video_stream_t* stream, uint32_t value, uint32_t c
                               uint32_t size) {
     hevc_dec_wrapper* const context = context_of(stream);
     try {
-        return context ? context->command(code, value, buf, size) : COMMAND_FAILED;
+        return context ? context->command(code, value, buf, size) : HEVCIN_COMMAND_FAILED;
     } catch (...) {
-        return COMMAND_FAILED;
+        return HEVCIN_COMMAND_FAILED;
     }
 }
 
@@ -90,13 +90,13 @@ constexpr uint32_t interface_version = 1;
 uint32_t hevcin_api_ext_query(uint32_t id, void* out) {
     if (!out) return 1;
     switch (id) {
-    case EXT_INTERFACE_VERSION:
+    case HEVCIN_EXT_INTERFACE_VERSION:
         std::memcpy(out, &interface_version, sizeof interface_version);
         return 0;
-    case EXT_VERSION_TEXT:
+    case HEVCIN_EXT_VERSION_TEXT:
         std::memcpy(out, version_text.data(), version_text.size());
         return 0;
-    case EXT_PLATFORM_TEXT:
+    case HEVCIN_EXT_PLATFORM_TEXT:
         std::memcpy(out, platform_text.data(), platform_text.size());
         return 0;
     }

@@ -10,12 +10,12 @@ namespace {
 
 // What on_picture_output raises: a picture, and room for a host to look at its parameter sets again.
 constexpr uint32_t picture_bits = 0x700900;
-static_assert((picture_bits & (STATUS_PICTURE | STATUS_SPS | STATUS_PPS)) ==
-              (STATUS_PICTURE | STATUS_SPS | STATUS_PPS));
+static_assert((picture_bits & (HEVCIN_STATUS_PICTURE | HEVCIN_STATUS_SPS | HEVCIN_STATUS_PPS)) ==
+              (HEVCIN_STATUS_PICTURE | HEVCIN_STATUS_SPS | HEVCIN_STATUS_PPS));
 
 constexpr uint32_t stsa_bit = 0x400; // an STSA_R slice came: a reason to look, but only before the start
 constexpr uint32_t stop_bits = 0x4700000;
-constexpr uint32_t stop_bits_before_start = stop_bits | STATUS_SPS | STATUS_PPS | stsa_bit;
+constexpr uint32_t stop_bits_before_start = stop_bits | HEVCIN_STATUS_SPS | HEVCIN_STATUS_PPS | stsa_bit;
 
 } // namespace
 
@@ -63,10 +63,10 @@ bool hevc_dec_wrapper::start() {
 
 // Has the host nothing to look at yet?
 bool hevc_dec_wrapper::may_go_on() {
-    if (error_latch_.exchange(false)) status_ |= STATUS_ERROR;
-    if (status_ & STATUS_ERROR) return false;
+    if (error_latch_.exchange(false)) status_ |= HEVCIN_STATUS_ERROR;
+    if (status_ & HEVCIN_STATUS_ERROR) return false;
     if (!(status_ & (started_ ? stop_bits : stop_bits_before_start))) return true;
-    status_ |= STATUS_STOPPED;
+    status_ |= HEVCIN_STATUS_STOPPED;
     return false;
 }
 
@@ -95,7 +95,7 @@ uint32_t hevc_dec_wrapper::push(const uint8_t* data, uint32_t size) noexcept {
         }
         return taken;
     } catch (...) {
-        status_ |= STATUS_ERROR;
+        status_ |= HEVCIN_STATUS_ERROR;
         return data ? taken : 1;
     }
 }
@@ -113,13 +113,13 @@ uint8_t hevc_dec_wrapper::report(host_callback_t callback, i_picture& picture) c
 }
 
 uint8_t hevc_dec_wrapper::on_sps(const sps_t& sps) {
-    status_ |= STATUS_SPS;
+    status_ |= HEVCIN_STATUS_SPS;
     last_sets_.sps = &sps;
     return report(sps_callback_, &sps);
 }
 
 uint8_t hevc_dec_wrapper::on_pps(const pps_t& pps) {
-    status_ |= STATUS_PPS;
+    status_ |= HEVCIN_STATUS_PPS;
     last_sets_.pps = &pps;
     return report(pps_callback_, &pps);
 }
@@ -130,7 +130,7 @@ uint8_t hevc_dec_wrapper::on_vps(const vps_t& vps) {
 }
 
 uint8_t hevc_dec_wrapper::on_sei(const sei_message_record& message) {
-    status_ |= STATUS_SEI;
+    status_ |= HEVCIN_STATUS_SEI;
     return report(sei_callback_, &message);
 }
 
@@ -153,12 +153,12 @@ uint8_t hevc_dec_wrapper::on_picture_output(i_picture& picture) {
     held_.reset(&picture);
     status_ |= picture_bits;
     sei_message_list messages{};
-    if (picture.get_sei_messages(messages) && messages.bytes) status_ |= STATUS_SEI;
+    if (picture.get_sei_messages(messages) && messages.bytes) status_ |= HEVCIN_STATUS_SEI;
     return report(pic_output_callback_, picture);
 }
 
 uint8_t hevc_dec_wrapper::on_error(hevcin_error code) {
     if (error_callback_) return static_cast<uint8_t>(error_callback_(code, application_));
-    if (code == ERROR_MEMORY) error_latch_ = true;
-    return code != ERROR_PICTURE_DATA;
+    if (code == HEVCIN_ERROR_MEMORY) error_latch_ = true;
+    return code != HEVCIN_ERROR_PICTURE_DATA;
 }

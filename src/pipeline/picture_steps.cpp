@@ -31,7 +31,7 @@ bool begin_picture(const queue& pipeline, picture_c& picture, const param_set_re
 
 void report_damage(picture_c& picture) {
     picture.mark(picture_state::damaged);
-    picture.decoder.callbacks().on_error(ERROR_PICTURE_DATA);
+    picture.decoder.callbacks().on_error(HEVCIN_ERROR_PICTURE_DATA);
 }
 
 void finish_picture(picture_ref picture, const param_set_refs& following) {

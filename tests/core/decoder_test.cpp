@@ -134,7 +134,7 @@ TEST_F(decoder_test, parameter_sets_between_pictures) {
         EXPECT_EQ(host.last_sps == before, c.same_entry);
         EXPECT_EQ((host.status & 2) == 0, c.sound);
         EXPECT_EQ(host.pocs, (pocs{4, 5, 0, 2, 3, 6, 7, 8, 9, 10, 13, 15}));
-        EXPECT_EQ(host.errors[ERROR_SLICE], 0u);
+        EXPECT_EQ(host.errors[HEVCIN_ERROR_SLICE], 0u);
     }
 }
 
@@ -151,7 +151,7 @@ TEST_F(decoder_test, lost_slices) {
         for (const auto& unit : units) host.push(unit);
         host.finish();
         EXPECT_EQ(host.pocs, first ? (pocs{0, 1, 3, 4, 5}) : (pocs{0, 1, 2, 3, 4, 5}));
-        EXPECT_EQ(host.errors[ERROR_SLICE], first ? behind : 0u);
+        EXPECT_EQ(host.errors[HEVCIN_ERROR_SLICE], first ? behind : 0u);
     }
 }
 

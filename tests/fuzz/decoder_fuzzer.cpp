@@ -103,7 +103,7 @@ class careless_host {
 public:
     careless_host() : stream_(open_hevcin_Video_stream_ex(find_service, this)) {
         require(stream_);
-        command(CMD_SET_THREADING, THREADING_OFF);
+        command(CMD_SET_THREADING, HEVCIN_THREADING_OFF);
         command(CMD_START);
     }
     ~careless_host() {
@@ -207,7 +207,7 @@ private:
 
     bool take_events() {
         const uint32_t status = command(CMD_GET_AND_CLEAR_STATUS);
-        if (status & STATUS_PICTURE) take_picture();
+        if (status & HEVCIN_STATUS_PICTURE) take_picture();
         return status != 0;
     }
 

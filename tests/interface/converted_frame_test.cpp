@@ -35,7 +35,8 @@ TEST(converted_frame, holds_the_decoded_samples) {
         ASSERT_EQ(host.command(CMD_GET_FRAME, 0, &native, sizeof native), 0u);
         converted_frame copy("YV12"), refused("BGRA");
         refused.record.strides[0] = width;
-        EXPECT_EQ(host.command(CMD_GET_FRAME, 0, &refused.record, sizeof refused.record), COMMAND_FAILED);
+        EXPECT_EQ(host.command(CMD_GET_FRAME, 0, &refused.record, sizeof refused.record),
+                  HEVCIN_COMMAND_FAILED);
         ASSERT_EQ(host.command(CMD_GET_FRAME, 0, &copy.record, sizeof copy.record), 0u);
         for (int plane = 0; plane < 3; ++plane) {
             const int place = plane ? 3 - plane : 0; // Cr comes first
@@ -53,8 +54,8 @@ TEST(converted_frame, holds_the_decoded_samples) {
 TEST(converted_frame, tells_type_and_number_in_a_band) {
     const auto data = read_stream("landscape.hevc");
     host plain, told;
-    plain.command(CMD_SET_OPTIONS, OPTION_OUTPUT_ORDER);
-    told.command(CMD_SET_OPTIONS, OPTION_OUTPUT_ORDER | 0x4000);
+    plain.command(CMD_SET_OPTIONS, HEVCIN_OPTION_OUTPUT_ORDER);
+    told.command(CMD_SET_OPTIONS, HEVCIN_OPTION_OUTPUT_ORDER | 0x4000);
     plain.command(CMD_START);
     told.command(CMD_START);
 

@@ -14,7 +14,7 @@ std::atomic<int> damaged_pictures;
 
 void* find_service(const char* name) {
     const host_error_callback_t count = [](uint32_t code, void*) {
-        return damaged_pictures += code == ERROR_PICTURE_DATA, 0;
+        return damaged_pictures += code == HEVCIN_ERROR_PICTURE_DATA, 0;
     };
     return std::strcmp(name, "error_callback") ? nullptr : reinterpret_cast<void*>(count);
 }
@@ -38,12 +38,13 @@ std::array<ptrdiff_t, 2> first_slice(const std::vector<uint8_t>& data) {
 
 TEST(damaged_picture, is_put_out_as_far_as_it_was_decoded_and_reported_once) {
     const auto sound_data = read_stream(stream_name);
-    const auto sound = decode(sound_data, THREADING_OFF);
+    const auto sound = decode(sound_data, HEVCIN_THREADING_OFF);
     ASSERT_EQ(sound.size(), 2u);
     const auto [begin, end] = first_slice(sound_data);
     auto cut_data = sound_data;
     cut_data.erase(cut_data.begin() + (begin + end) / 2, cut_data.begin() + end);
-    for (const uint32_t threading : {THREADING_OFF, THREADING_PICTURES, THREADING_REGIONS}) {
+    for (const uint32_t threading :
+         {HEVCIN_THREADING_OFF, HEVCIN_THREADING_PICTURES, HEVCIN_THREADING_REGIONS}) {
         damaged_pictures = 0;
         const auto pictures = decode(cut_data, threading);
         EXPECT_EQ(damaged_pictures, 1);
@@ -58,12 +59,12 @@ TEST(damaged_picture, is_put_out_as_far_as_it_was_decoded_and_reported_once) {
 // Endless ones are a level too large, which is found out when others of the block have been written.
 TEST(damaged_picture, leaves_no_levels_for_the_next) {
     const auto sound_data = read_stream(stream_name);
-    const auto sound = decode(sound_data, THREADING_OFF);
+    const auto sound = decode(sound_data, HEVCIN_THREADING_OFF);
     const auto [begin, end] = first_slice(sound_data);
     for (ptrdiff_t at = begin + 50; at + 50 < end; at += 50) {
         auto data = sound_data;
         std::fill(data.begin() + at, data.begin() + end - 1, uint8_t{0xFF});
-        const auto pictures = decode(data, THREADING_OFF);
+        const auto pictures = decode(data, HEVCIN_THREADING_OFF);
         ASSERT_EQ(pictures.size(), 2u);
         EXPECT_EQ(pictures[1], sound[1]) << "ones from byte " << at;
     }

@@ -61,8 +61,8 @@ public:
                                        : stream->push(stream, data.data() + at_, uint32_t(data.size() - at_));
             const uint32_t status = command(CMD_GET_AND_CLEAR_STATUS);
             if (!ending) at_ += taken;
-            if (status & STATUS_ERROR) ++errors;
-            if (status & STATUS_PICTURE) return true;
+            if (status & HEVCIN_STATUS_ERROR) ++errors;
+            if (status & HEVCIN_STATUS_PICTURE) return true;
             if (ending && !taken) return false;
         }
     }

@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr uint32_t failed = COMMAND_FAILED, nothing = COMMAND_NOTHING;
+constexpr uint32_t failed = HEVCIN_COMMAND_FAILED, nothing = HEVCIN_COMMAND_NOTHING;
 
 uint32_t fourcc(const char* text) {
     uint32_t code;
@@ -48,7 +48,7 @@ TEST(opening, gives_null_and_leaks_nothing_when_memory_is_short) {
                 continue;
             }
             opened = true;
-            host.command(CMD_SET_THREADING, THREADING_OFF);
+            host.command(CMD_SET_THREADING, HEVCIN_THREADING_OFF);
             if (host.command(CMD_START) != 0) {
                 allocations_left = -1;
                 EXPECT_EQ(host.command(CMD_START), 0u) << "a start that failed can be tried again";
@@ -118,7 +118,7 @@ TEST(commands, succeed_and_refuse) {
     const command_case cases[] = {
         {CMD_RESET, 0, nullptr, 0, 0, 0},
         {CMD_START, 0, nullptr, 0, 0, failed},
-        {CMD_SET_OPTIONS, OPTION_OUTPUT_ORDER, nullptr, 0, 0, 0},
+        {CMD_SET_OPTIONS, HEVCIN_OPTION_OUTPUT_ORDER, nullptr, 0, 0, 0},
         {CMD_GET_STATUS, 0, nullptr, 0, 0, 0},
         {CMD_GET_SEQ_INFO, 0, buffer, 8, failed, 0},
         {CMD_GET_SEQ_INFO, 0, buffer, 7, failed, failed},
@@ -191,20 +191,20 @@ TEST(push, stops_for_parameter_sets_only_before_the_start) {
     const auto size = static_cast<uint32_t>(data.size());
     host host;
     uint32_t taken = host.stream->push(host.stream, data.data(), size);
-    EXPECT_EQ(host.command(CMD_GET_STATUS), STATUS_SPS | STATUS_STOPPED);
+    EXPECT_EQ(host.command(CMD_GET_STATUS), HEVCIN_STATUS_SPS | HEVCIN_STATUS_STOPPED);
     ASSERT_LT(taken, size);
     EXPECT_EQ(host.stream->push(host.stream, data.data() + taken, size - taken), 0u);
     EXPECT_EQ(host.get<sequence_info>(CMD_GET_SEQ_INFO)->width, 40u);
-    EXPECT_EQ(host.command(CMD_GET_AND_CLEAR_STATUS), STATUS_SPS | STATUS_STOPPED);
+    EXPECT_EQ(host.command(CMD_GET_AND_CLEAR_STATUS), HEVCIN_STATUS_SPS | HEVCIN_STATUS_STOPPED);
     EXPECT_EQ(host.command(CMD_GET_STATUS), 0u);
     taken += host.stream->push(host.stream, data.data() + taken, size - taken);
-    EXPECT_EQ(host.command(CMD_GET_AND_CLEAR_STATUS), STATUS_PPS | STATUS_STOPPED);
+    EXPECT_EQ(host.command(CMD_GET_AND_CLEAR_STATUS), HEVCIN_STATUS_PPS | HEVCIN_STATUS_STOPPED);
 
     ASSERT_EQ(host.command(CMD_START), 0u);
     host.rewind();
     EXPECT_EQ(host.stream->push(host.stream, data.data(), 0), 0u);
     host.stream->push(host.stream, data.data(), taken); // the sets again
-    EXPECT_EQ(host.command(CMD_GET_STATUS) & STATUS_STOPPED, 0u);
+    EXPECT_EQ(host.command(CMD_GET_STATUS) & HEVCIN_STATUS_STOPPED, 0u);
 }
 
 std::string reasons;
@@ -221,7 +221,7 @@ TEST(push, goes_on_after_an_error_and_tells_the_reason) {
     EXPECT_EQ(reasons, "ERROR: Unspecified NALU type.");
     EXPECT_EQ(host.stream->push(host.stream, unspecified.data(), 9), 0u) << "before the error is cleared";
     EXPECT_EQ(host.stream->push(host.stream, nullptr, 0), 1u);
-    EXPECT_EQ(host.command(CMD_GET_AND_CLEAR_STATUS), STATUS_ERROR);
+    EXPECT_EQ(host.command(CMD_GET_AND_CLEAR_STATUS), HEVCIN_STATUS_ERROR);
     EXPECT_TRUE(host.next_picture(read_stream("hash_crc.hevc")));
 }
 
@@ -302,7 +302,7 @@ TEST(frame, is_cropped_and_named) {
 TEST(information, tells_aspect_rate_and_fields) {
     const auto data = read_stream("encoder_fields_aspect.hevc");
     host host;
-    host.command(CMD_SET_OPTIONS, OPTION_OUTPUT_ORDER);
+    host.command(CMD_SET_OPTIONS, HEVCIN_OPTION_OUTPUT_ORDER);
     host.command(CMD_START);
     for (int i = 0; i < 4; ++i) {
         ASSERT_TRUE(host.next_picture(data));

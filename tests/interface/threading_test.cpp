@@ -50,10 +50,11 @@ TEST(threading, lets_decoders_run_side_by_side_and_seek) {
          {"wavefront_entry_points.hevc", "tiles_uniform_filter_across.hevc", "slices_filter_across.hevc"}) {
         const auto data = read_stream(name);
         host host;
-        start(host, THREADING_OFF, 1);
+        start(host, HEVCIN_THREADING_OFF, 1);
         const auto expected = play(host, data);
         ASSERT_GT(expected.size(), 1u);
-        for (const uint32_t threading : {THREADING_OFF, THREADING_PICTURES, THREADING_REGIONS})
+        for (const uint32_t threading :
+             {HEVCIN_THREADING_OFF, HEVCIN_THREADING_PICTURES, HEVCIN_THREADING_REGIONS})
             for (const uint32_t threads : {1, 3})
                 hosts.emplace_back(seek_about, data, expected, threading, threads);
     }

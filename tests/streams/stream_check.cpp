@@ -47,7 +47,7 @@ public:
     stream_checker(uint32_t threading, uint32_t threads) {
         stream_ = open_hevcin_Video_stream_ex(find_service, this);
         if (!stream_) throw std::bad_alloc();
-        command(CMD_SET_OPTIONS, OPTION_OUTPUT_ORDER);
+        command(CMD_SET_OPTIONS, HEVCIN_OPTION_OUTPUT_ORDER);
         command(CMD_SET_THREADING, threading);
         command(CMD_SET_THREADS, threads);
         if (command(CMD_START) != 0) complain("the decoder does not start");
@@ -95,7 +95,7 @@ private:
     void complain(const std::string& what) { complaints_ += "  " + what + "\n"; }
 
     void take_events() {
-        if (!(command(CMD_GET_AND_CLEAR_STATUS) & STATUS_PICTURE)) return;
+        if (!(command(CMD_GET_AND_CLEAR_STATUS) & HEVCIN_STATUS_PICTURE)) return;
         frame_record cropped{};
         if (command(CMD_GET_FRAME, 0, &cropped, sizeof cropped) != 0) return complain("no frame");
         const sps_t& sps = *frame_->sps;
@@ -115,7 +115,7 @@ private:
     }
 
     std::string compare_with_one_thread(const std::filesystem::path& name) const {
-        stream_checker single(THREADING_OFF, 1);
+        stream_checker single(HEVCIN_THREADING_OFF, 1);
         single.kept_number_ = kept_number_;
         single.decode(name, UINT32_MAX);
         for (size_t i = 0; i < single.kept_.size(); ++i) {
@@ -172,7 +172,7 @@ private:
 } // namespace
 
 int main(int count, char** arguments) {
-    uint32_t threads = 0, threading = THREADING_PICTURES, push = 1 << 16;
+    uint32_t threads = 0, threading = HEVCIN_THREADING_PICTURES, push = 1 << 16;
     int passed = 0, failed = 0;
     for (int i = 1; i < count; ++i) {
         const std::string argument = arguments[i];
