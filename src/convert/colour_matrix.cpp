@@ -11,17 +11,18 @@ struct luma_weights {
     float red, blue;
 };
 
-luma_weights weights_of(uint8_t matrix_coeffs) {
-    switch (matrix_coeffs) {
-    case 4:
-        return {0.30f, 0.11f};
-    case 5:
-    case 6:
+luma_weights weights_of(const colour_description& colour) {
+    switch (colour.matrix_code) {
+    case 1:
         return {0.2991f, 0.1145f};
-    case 7:
+    case 2:
         return {0.2124f, 0.0866f};
-    case 9:
+    case 3:
+        return {colour.kr, colour.kb};
+    case 4:
         return {0.2627f, 0.0593f};
+    case 6:
+        return {0.30f, 0.11f};
     }
     return {0.2126f, 0.0722f};
 }
@@ -54,8 +55,8 @@ struct fixed_point_form {
 
 } // namespace
 
-colour_matrix colour_matrix::make(uint8_t matrix_coeffs, int depth, bool full_range) {
-    const auto [red, blue] = weights_of(matrix_coeffs);
+colour_matrix colour_matrix::make(const colour_description& source, int depth, bool full_range) {
+    const auto [red, blue] = weights_of(source);
     const float green = 1 - red - blue;
     const fixed_point_form form = depth > 8 ? fixed_point_form{32, 16} : fixed_point_form{16, 8};
     const sample_levels levels = levels_of(colour_model::rgb, 0, depth, full_range);

@@ -1,6 +1,8 @@
 // From Y, Cb and Cr to R, G and B.
 #pragma once
 
+#include "convert/colour_description.hpp"
+
 #include <cstdint>
 
 // Adds a chroma difference, scaled, to luma: each product keeps its upper half, and the sum of products loses
@@ -21,6 +23,5 @@ struct colour_matrix {
     int chroma_zero;
     int black, white; // of R, G and B
 
-    // The matrix of a stream (Table E.5) for samples of so many bits.
-    static colour_matrix make(uint8_t matrix_coeffs, int depth, bool full_range);
+    static colour_matrix make(const colour_description& source, int depth, bool full_range);
 };

@@ -4,6 +4,8 @@
 #include "convert/range_map.hpp"
 #include "convert/resampling.hpp"
 
+#include <algorithm>
+#include <cstring>
 #include <functional>
 
 namespace {
@@ -80,74 +82,101 @@ private:
     const resampling_filter::vertical_row row_;
 };
 
+// A row of a conversion cell.
 class cell_stage final : public conversion_stage {
 public:
-    cell_stage(const allocator_pair& memory, const std::array<component_plane, 3>& in, conversion_row row,
-               int count, const colour_matrix& matrix)
-        : conversion_stage(memory),
-          planes_{in[0].plane, in[1].plane, in[2].plane},
-          row_(row),
-          count_(count),
-          matrix_(matrix) {}
+    cell_stage(const allocator_pair& memory, const std::array<int, 3>& in, conversion_row row, int count,
+               const colour_parameters& colours)
+        : conversion_stage(memory), in_(in), row_(row), count_(count), colours_(colours) {}
 
     void make_row(slice_rows& rows, int y, uint8_t* out) const override {
-        // The second plane of a semi-planar format takes no luma.
-        const uint8_t* const in[]{planes_[0] == no_plane ? nullptr : rows.row(planes_[0], y),
-                                  rows.row(planes_[1], y), rows.row(planes_[2], y)};
-        row_(out, in, count_, matrix_);
+        std::array<const uint8_t*, 3> in{};
+        for (int plane = 0; plane < 3; ++plane)
+            if (in_[plane] != no_plane) in[plane] = rows.row(in_[plane], y);
+        row_(out, in.data(), count_, colours_);
     }
 
 private:
-    const std::array<int, 3> planes_;
+    const std::array<int, 3> in_;
     const conversion_row row_;
     const int count_;
-    const colour_matrix matrix_;
+    const colour_parameters& colours_;
+};
+
+// A component that the source does not have, or a border.
+class flat_stage final : public conversion_stage {
+public:
+    flat_stage(const allocator_pair& memory, int count, int depth, int value)
+        : conversion_stage(memory), count_(count), depth_(depth), value_(value) {}
+
+    void make_row(slice_rows&, int, uint8_t* out) const override {
+        if (depth_ > 8)
+            std::fill_n(reinterpret_cast<uint16_t*>(out), count_, static_cast<uint16_t>(value_));
+        else
+            std::memset(out, value_, count_);
+    }
+
+private:
+    const int count_, depth_, value_;
 };
 
 // Follows the picture from stage to stage.
 class planner {
 public:
-    planner(const allocator_pair& memory, const picture_format& source, const format_record& format,
-            conversion_planes& planes)
+    planner(const allocator_pair& memory, const picture_format& source, const picture_format& destination,
+            const conversion_options& options, conversion_plan& plan)
         : memory_(memory),
-          format_(format.layout),
-          full_range_(!format.stream_levels || source.full_range),
-          matrix_coeffs_(source.matrix_coeffs),
-          planes_(planes) {
+          source_(source),
+          destination_(destination),
+          format_(destination.layout),
+          options_(options),
+          plan_(plan),
+          model_(source.layout.model),
+          full_range_(source.full_range || model_ == colour_model::xyz) {
+        for (int p = 0; p < 3; ++p) {
+            const plane_shape_t& shape = source.layout.planes[p];
+            if (p < source.layout.plane_count)
+                plan.planes.push_back({static_cast<int>(shape.row_bytes(source.width)),
+                                       static_cast<int>((source.height + shape.rows - 1) / shape.rows),
+                                       {}});
+            else
+                plan.planes.push_back({});
+        }
         for (int c = 0; c < 3; ++c) {
-            const subsampling_t s = c ? source.chroma() : subsampling_t{};
+            const subsampling_t s = source.layout.subsampling(c);
             components_[c] = {c, static_cast<int>(source.width / s.x), static_cast<int>(source.height / s.y),
-                              s, c ? source.chroma_depth : source.luma_depth};
-            planes_.push_back(
-                {components_[c].width * components_[c].sample_size(), components_[c].height, {}});
+                              s, source.layout.bits(c)};
         }
     }
 
     // More bits and samples come first, fewer of them last: the order decides how results are rounded.
-    bool plan(int width, int height, std::array<int, 3>& destination) {
+    bool plan() {
+        if (repack()) return true;
+        if (!unpack()) return false;
         const int depth = components_[0].depth;
         // Chroma only gains or loses bits, which keeps grey as it is whatever the levels are.
         for_each([&](int c) { change_depth(c, depth, true); });
         if (format_.depth > depth) for_each([&](int c) { change_depth(c, format_.depth, full_range_); });
         change_subsampling(std::greater()); // where the format has more samples
-        if (model_ != format_.model && (is_planar() || !direct_conversion()) && !change_model()) return false;
+        if (model_ != format_.model && (is_planar() || !packing_cell()) && !change_model()) return false;
         change_subsampling(std::less()); // where it has fewer
-        enlarge(width, height);
+        resize();
         for_each([&](int c) { change_depth(c, format_.depth, full_range_); });
-        return pack(width, destination);
+        return pack();
     }
 
 private:
     template <class Action> void for_each(Action action) {
-        for (int c = 0; c < format_.components; ++c) action(c);
+        const int count = model_ == format_.model ? format_.components : 3;
+        for (int c = 0; c < count; ++c) action(c);
     }
 
     sample_levels levels(int c, int depth) const { return levels_of(model_, c, depth, full_range_); }
 
     template <class Stage, class... Arguments>
     int add_plane(int row_bytes, int rows, const Arguments&... arguments) {
-        planes_.push_back({row_bytes, rows, make_object<Stage>(memory_, arguments...)});
-        return static_cast<int>(planes_.size()) - 1;
+        plan_.planes.push_back({row_bytes, rows, make_object<Stage>(memory_, arguments...)});
+        return static_cast<int>(plan_.planes.size()) - 1;
     }
 
     void change_depth(int c, int depth, bool full_range) {
@@ -201,73 +230,152 @@ private:
         });
     }
 
-    // Enlarging does with taps for 8 bits. Only widths of twice or four times the samples get the taps that
+    // Other sizes do with taps for 8 bits. Only widths of twice or four times the samples get the taps that
     // chroma has on its way to another subsampling.
-    void enlarge(int width, int height) {
+    void resize() {
         for_each([&](int c) {
             const component_plane& component = components_[c];
-            const int to = width / component.subsampling.x;
+            const int to = static_cast<int>(destination_.width) / component.subsampling.x;
             const bool plain_factor = to == 2 * component.width || to == 4 * component.width;
             change_width(c, to, plain_factor ? component.depth : 8);
         });
-        for_each([&](int c) { change_height(c, height / components_[c].subsampling.y, 8); });
+        for_each([&](int c) {
+            change_height(c, static_cast<int>(destination_.height) / components_[c].subsampling.y, 8);
+        });
     }
 
     bool is_planar() const { return format_.packing == packing_t::planar; }
 
-    const conversion_cell* direct_conversion() const {
-        return find_conversion(model_, components_[0].depth, format_);
+    const colour_parameters& add_colours(colour_model from, colour_model to, int depth) {
+        plan_.colours.push_back(
+            make_object<colour_parameters>(memory_, colour_change{.from = from,
+                                                                  .to = to,
+                                                                  .depth = depth,
+                                                                  .full_range = full_range_,
+                                                                  .source = source_.colour,
+                                                                  .destination = destination_.colour}));
+        return *plan_.colours.back();
     }
 
-    int add_cell(conversion_row row, int row_bytes, int count, int rows) {
-        const colour_matrix matrix = colour_matrix::make(matrix_coeffs_, components_[0].depth, full_range_);
-        return add_plane<cell_stage>(row_bytes, rows, components_, row, count, matrix);
+    // The planes of the destination in one step from those that are given. One that is missing in the cell is
+    // the same on both sides, and no row of the others looks at it.
+    std::array<int, 3> add_cell(const conversion_cell& cell, std::array<int, 3> in, const format_layout& to,
+                                int width, int height) {
+        const plane_rows& rows = cell.choose(options_.use_float);
+        const colour_parameters& colours = add_colours(cell.from.model, cell.to.model, to.depth);
+        std::array<int, 3> out = in;
+        for (int p = 0; p < to.plane_count; ++p)
+            if (!rows[p]) in[p] = no_plane;
+        for (int p = 0; p < to.plane_count; ++p) {
+            if (!rows[p]) continue;
+            const plane_shape_t& shape = to.planes[p];
+            const subsampling_t s = to.subsampling(p);
+            out[p] = add_plane<cell_stage>(static_cast<int>(shape.row_bytes(width)),
+                                           (height + shape.rows - 1) / shape.rows, in,
+                                           rows[p].choose(options_.plain_rows), width / s.x, colours);
+        }
+        return out;
+    }
+
+    // The whole conversion, when only the order in memory differs.
+    bool repack() {
+        const format_layout& from = source_.layout;
+        if (from.packing == packing_t::planar || is_planar() || from.luma != format_.luma ||
+            from.chroma != format_.chroma || source_.width != destination_.width ||
+            source_.height != destination_.height || from.depth != format_.depth)
+            return false;
+        plan_.destination = {0, 1, 2};
+        if (cell_end::of(from) == cell_end::of(format_)) return true;
+        const conversion_cell* cell = find_conversion(cell_end::of(from), from.depth, cell_end::of(format_));
+        if (!cell) return false;
+        plan_.destination = add_cell(*cell, source_planes(), format_, source_.width, source_.height);
+        return true;
+    }
+
+    std::array<int, 3> source_planes() const {
+        std::array<int, 3> planes{0, 1, 2};
+        std::fill(planes.begin() + source_.layout.plane_count, planes.end(), no_plane);
+        return planes;
+    }
+
+    // Makes three planes of the source, in the destination's colours if there is a direct way.
+    bool unpack() {
+        const format_layout& from = source_.layout;
+        if (from.packing == packing_t::planar) {
+            for (int c = from.components; c < 3; ++c) add_neutral(c);
+            return true;
+        }
+        for (const colour_model model : {format_.model, from.model}) {
+            const conversion_cell* cell =
+                find_conversion(cell_end::of(from), from.depth, {model, packing_t::planar});
+            if (!cell) continue;
+            format_layout planes = planar_layout(model, from.depth, from.chroma);
+            planes.luma = from.luma;
+            planes.planes[0].pixels = from.luma.x;
+            const std::array<int, 3> out =
+                add_cell(*cell, source_planes(), planes, source_.width, source_.height);
+            for (int c = 0; c < 3; ++c) components_[c].plane = out[c];
+            model_ = model;
+            return true;
+        }
+        return false;
+    }
+
+    void add_neutral(int c) {
+        component_plane& component = components_[c];
+        if (format_.model == colour_model::yuv) component.subsampling = format_.chroma;
+        component.width = (source_.width + component.subsampling.x - 1) / component.subsampling.x;
+        component.height = (source_.height + component.subsampling.y - 1) / component.subsampling.y;
+        component.plane = add_plane<flat_stage>(component.width * component.sample_size(), 1, component.width,
+                                                component.depth, 1 << (component.depth - 1));
+    }
+
+    const conversion_cell* packing_cell() const {
+        return find_conversion({model_, packing_t::planar}, components_[0].depth, cell_end::of(format_));
+    }
+
+    std::array<int, 3> component_planes() const {
+        return {components_[0].plane, components_[1].plane, components_[2].plane};
     }
 
     bool change_model() {
-        const format_layout planar{.model = format_.model};
-        const conversion_cell* cell = find_conversion(model_, components_[0].depth, planar);
-        if (!cell) return false;
         const component_plane& luma = components_[0];
-        std::array<component_plane, 3> changed = components_;
-        for_each([&](int c) {
-            changed[c].plane =
-                add_cell(cell->rows[c], luma.width * luma.sample_size(), luma.width, luma.height);
-        });
-        components_ = changed;
+        const conversion_cell* cell =
+            find_conversion({model_, packing_t::planar}, luma.depth, {format_.model, packing_t::planar});
+        if (!cell) return false;
+        const format_layout planes = planar_layout(format_.model, static_cast<uint8_t>(luma.depth));
+        const std::array<int, 3> out = add_cell(*cell, component_planes(), planes, luma.width, luma.height);
+        for (int c = 0; c < 3; ++c) components_[c].plane = out[c];
         model_ = format_.model;
         return true;
     }
 
-    bool pack(int width, std::array<int, 3>& destination) {
-        for (int p = 0; p < 3; ++p) destination[p] = components_[p].plane;
+    bool pack() {
+        plan_.destination = component_planes();
         if (is_planar()) return true;
-        const conversion_cell* cell = direct_conversion();
+        const conversion_cell* cell = packing_cell();
         if (!cell) return false;
-        for (int p = 0; p < format_.plane_count; ++p) {
-            if (cell->rows[p])
-                destination[p] = add_cell(cell->rows[p], static_cast<int>(format_.planes[p].row_bytes(width)),
-                                          components_[p].width, components_[p].height);
-            else
-                components_[p].plane = no_plane;
-        }
+        plan_.destination = add_cell(*cell, component_planes(), format_, static_cast<int>(destination_.width),
+                                     static_cast<int>(destination_.height));
         return true;
     }
 
     const allocator_pair memory_;
-    const format_layout format_;
-    const bool full_range_;
-    const uint8_t matrix_coeffs_;
-    conversion_planes& planes_;
-    colour_model model_ = colour_model::yuv;
+    const picture_format &source_, &destination_;
+    const format_layout& format_; // the destination's
+    const conversion_options& options_;
+    conversion_plan& plan_;
+    colour_model model_;
+    bool full_range_;
     std::array<component_plane, 3> components_;
 };
 
 } // namespace
 
-bool plan_conversion(const allocator_pair& memory, const picture_format& source, const format_record& format,
-                     uint32_t width, uint32_t height, conversion_plan& plan) {
+bool plan_conversion(const allocator_pair& memory, const picture_format& source,
+                     const picture_format& destination, const conversion_options& options,
+                     conversion_plan& plan) {
     plan.planes.clear();
-    planner planner(memory, source, format, plan.planes);
-    return planner.plan(static_cast<int>(width), static_cast<int>(height), plan.destination);
+    plan.colours.clear();
+    return planner(memory, source, destination, options, plan).plan();
 }

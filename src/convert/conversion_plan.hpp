@@ -1,36 +1,27 @@
-// The stages that lead from a decoded picture to a format and size.
+// The stages that lead from one picture to another.
 #pragma once
 
-#include "convert/format_layout.hpp"
+#include "convert/colour_parameters.hpp"
+#include "convert/conversion_options.hpp"
+#include "convert/frame_descriptor.hpp"
 #include "convert/slice_rows.hpp"
 #include "platform/allocator.hpp"
 
 #include <array>
-#include <cstdint>
-
-// A decoded picture in numbers.
-struct picture_format {
-    uint32_t width = 0, height = 0; // in luma samples
-    uint8_t chroma_format_idc = 1;  // 1 to 3
-    uint8_t luma_depth = 8, chroma_depth = 8;
-    uint8_t matrix_coeffs = 2; // Table E.5
-    bool full_range = false;   // video_full_range_flag
-
-    bool operator==(const picture_format&) const = default;
-
-    subsampling_t chroma() const {
-        return {uint8_t(chroma_format_idc == 3 ? 1 : 2), uint8_t(chroma_format_idc == 1 ? 2 : 1)};
-    }
-};
+#include <memory>
+#include <vector>
 
 struct conversion_plan {
-    explicit conversion_plan(const allocator_pair& memory) : planes(memory) {}
+    explicit conversion_plan(const allocator_pair& memory) : colours(memory), planes(memory) {}
 
+    using colour_steps = std::vector<std::unique_ptr<colour_parameters>,
+                                     host_allocator_of<std::unique_ptr<colour_parameters>>>;
+    colour_steps colours; // the stages refer to them
     conversion_planes planes;
-    std::array<int, 3> destination{}; // the plane that becomes each plane of the format
+    std::array<int, 3> destination{}; // the plane that becomes each plane of the destination
 };
 
-// Planes keep the order Y, Cb, Cr or R, G, B. False when no conversion leads to the format. Throws
-// std::bad_alloc.
-bool plan_conversion(const allocator_pair& memory, const picture_format& source, const format_record& format,
-                     uint32_t width, uint32_t height, conversion_plan& plan);
+// False when no conversion leads to the destination. Throws std::bad_alloc.
+bool plan_conversion(const allocator_pair& memory, const picture_format& source,
+                     const picture_format& destination, const conversion_options& options,
+                     conversion_plan& plan);

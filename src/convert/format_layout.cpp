@@ -1,24 +1,17 @@
 #include "convert/format_layout.hpp"
 
 #include <algorithm>
+#include <cstring>
 #include <iterator>
 
 namespace {
 
 constexpr subsampling_t yuv444{1, 1}, yuv422{2, 1}, yuv420{2, 2}, yuv411{4, 1}, yuv410{4, 4};
 
-constexpr format_layout planar(colour_model model, uint8_t depth, subsampling_t chroma = yuv444) {
-    format_layout layout{.model = model, .depth = depth, .chroma = chroma};
-    for (int plane = 0; plane < 3; ++plane) {
-        const subsampling_t s = layout.subsampling(plane);
-        layout.planes[plane] = {s.x, layout.sample_size(), s.y};
-    }
-    return layout;
-}
 constexpr format_layout yuv(subsampling_t chroma, uint8_t depth) {
-    return planar(colour_model::yuv, depth, chroma);
+    return planar_layout(colour_model::yuv, depth, chroma);
 }
-constexpr format_layout rgb(uint8_t depth) { return planar(colour_model::rgb, depth); }
+constexpr format_layout rgb(uint8_t depth) { return planar_layout(colour_model::rgb, depth); }
 
 constexpr format_layout luma_only(uint8_t depth) {
     format_layout layout = yuv(yuv444, depth);
@@ -53,7 +46,7 @@ constexpr format_layout packed_rgb(packing_t packing, uint8_t bytes, uint8_t dep
     return packed(packing, colour_model::rgb, depth, 1, bytes);
 }
 
-constexpr bool cr_first = true, stream_levels = true;
+constexpr bool cr_first = true, stream_levels = true, limited = true;
 
 constexpr format_record formats[] = {
     {"I420", yuv(yuv420, 8)},
@@ -125,10 +118,10 @@ constexpr format_record formats[] = {
     {"Y416", packed_yuv(packing_t::y416, 16, 1, 8)},
     {"Y32F", packed_yuv(packing_t::y32f, 8, 1, 16)},
     {"UYVY", packed_yuv(packing_t::uyvy, 8, 2, 4, yuv422)},
-    {"UyVy", packed_yuv(packing_t::uyvy, 8, 2, 4, yuv422), !cr_first, stream_levels},
+    {"UyVy", packed_yuv(packing_t::uyvy, 8, 2, 4, yuv422), !cr_first, stream_levels, limited},
     {"YUY2", packed_yuv(packing_t::yuyv, 8, 2, 4, yuv422)},
     {"YUYV", packed_yuv(packing_t::yuyv, 8, 2, 4, yuv422)},
-    {"YuYv", packed_yuv(packing_t::yuyv, 8, 2, 4, yuv422), !cr_first, stream_levels},
+    {"YuYv", packed_yuv(packing_t::yuyv, 8, 2, 4, yuv422), !cr_first, stream_levels, limited},
     {"YVYU", packed_yuv(packing_t::yvyu, 8, 2, 4, yuv422)},
     {"VYUY", packed_yuv(packing_t::vyuy, 8, 2, 4, yuv422)},
     {"Y210", packed_yuv(packing_t::y210, 10, 2, 8, yuv422)},
@@ -142,7 +135,7 @@ constexpr format_record formats[] = {
     {"BGRA", packed_rgb(packing_t::bgra, 4), !cr_first, stream_levels},
     {"R32C", packed_rgb(packing_t::bgra, 4), !cr_first, stream_levels},
     {"ARGB", packed_rgb(packing_t::argb, 4), !cr_first, stream_levels},
-    {"argb", packed_rgb(packing_t::argb, 4), !cr_first, stream_levels},
+    {"argb", packed_rgb(packing_t::argb, 4), !cr_first, stream_levels, limited},
     {"RGBA", packed_rgb(packing_t::rgba, 4), !cr_first, stream_levels},
     {"BGR4", packed_rgb(packing_t::bgr4, 4), !cr_first, stream_levels},
     {"BGR3", packed_rgb(packing_t::bgr3, 3), !cr_first, stream_levels},
@@ -156,23 +149,29 @@ constexpr format_record formats[] = {
     {"R42P", rgb(14)},
     {"R48P", rgb(16)},
 
-    {"XYZ\x08", packed(packing_t::xyz, colour_model::xyz, 8, 1, 3)},
-    {"XYZ\x0C", packed(packing_t::xyz, colour_model::xyz, 12, 1, 6)},
-    {"PXY\x08", planar(colour_model::xyz, 8)},
-    {"PXY\x0C", planar(colour_model::xyz, 12)},
-};
-static_assert(std::size(formats) == 98);
+    {"XYZ\x08", packed(packing_t::xyz8, colour_model::xyz, 8, 1, 3)},
+    {"XYZ\x0C", packed(packing_t::xyz12, colour_model::xyz, 12, 1, 6)},
+    {"PXY\x08", planar_layout(colour_model::xyz, 8)},
+    {"PXY\x0C", planar_layout(colour_model::xyz, 12)},
 
-constexpr uint32_t code_of(const format_record& format) {
-    uint32_t code = 0;
-    for (int i = 3; i >= 0; --i) code = code << 8 | static_cast<uint8_t>(format.name[i]);
-    return code;
-}
+    {"rgb24", packed_rgb(packing_t::rgb24, 3)},
+    {"rgb30le", packed_rgb(packing_t::rgb30le, 4, 10)},
+    {"bgr30le", packed_rgb(packing_t::bgr30le, 4, 10)},
+    {"rgb30be", packed_rgb(packing_t::rgb30be, 4, 10)},
+    {"argb64be", packed_rgb(packing_t::argb64be, 8, 16)},
+};
+static_assert(std::size(formats) == 98 + 5);
 
 } // namespace
 
-const format_record* find_format(uint32_t fourcc) {
+const format_record* find_format(std::string_view name) {
     const auto found = std::find_if(std::begin(formats), std::end(formats),
-                                    [=](const format_record& format) { return code_of(format) == fourcc; });
+                                    [=](const format_record& format) { return format.name == name; });
     return found == std::end(formats) ? nullptr : found;
+}
+
+const format_record* find_format(uint32_t fourcc) {
+    char name[4];
+    std::memcpy(name, &fourcc, sizeof name); // the first character is in the lowest byte
+    return find_format(std::string_view(name, sizeof name));
 }

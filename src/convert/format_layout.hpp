@@ -3,6 +3,7 @@
 
 #include <array>
 #include <cstdint>
+#include <string_view>
 
 enum class colour_model : uint8_t { yuv, rgb, xyz };
 
@@ -42,7 +43,13 @@ enum class packing_t : uint8_t {
     r565,
     b32f,
     b64a,
-    xyz, // no conversion leads here yet
+    rgb24,
+    rgb30le,
+    bgr30le,
+    rgb30be,
+    argb64be,
+    xyz8,
+    xyz12,
 };
 
 // A plane in memory: `pixels` columns of the picture take `bytes`, begun groups count whole.
@@ -50,33 +57,52 @@ struct plane_shape_t {
     uint8_t pixels = 1, bytes = 1;
     uint8_t rows = 1; // of the picture for each row of the plane
 
+    bool operator==(const plane_shape_t&) const = default;
+
     uint64_t row_bytes(uint64_t width) const { return (width + pixels - 1) / pixels * bytes; }
 };
 
 struct format_layout {
     colour_model model = colour_model::yuv;
     packing_t packing = packing_t::planar;
-    uint8_t depth = 8; // bits of a component when it is packed; fewer may get into memory
+    uint8_t depth = 8;            // bits of a component when it is packed; fewer may get into memory
+    uint8_t chroma_depth = depth; // differs in decoded pictures only
     uint8_t components = 3;
     subsampling_t luma{}, chroma{}; // RGB counts as 4:4:4
     uint8_t plane_count = 3;
     std::array<plane_shape_t, 3> planes{};
 
+    bool operator==(const format_layout&) const = default;
+
     constexpr subsampling_t subsampling(int component) const { return component ? chroma : luma; }
-    constexpr uint8_t sample_size() const { return depth > 8 ? 2 : 1; }
+    constexpr uint8_t bits(int component) const { return component ? chroma_depth : depth; }
 };
 
+// Three planes. Samples take 1 byte up to 8 bits, else 2 with the value in the low bits.
+constexpr format_layout planar_layout(colour_model model, uint8_t depth, subsampling_t chroma = {},
+                                      uint8_t chroma_depth = 0) {
+    format_layout layout{.model = model, .depth = depth, .chroma = chroma};
+    if (chroma_depth) layout.chroma_depth = chroma_depth;
+    for (int plane = 0; plane < 3; ++plane) {
+        const subsampling_t s = layout.subsampling(plane);
+        layout.planes[plane] = {s.x, uint8_t(layout.bits(plane) > 8 ? 2 : 1), s.y};
+    }
+    return layout;
+}
+
 struct format_record {
-    char name[5];
+    std::string_view name; // four characters: a FourCC. Others are for callers inside the library.
     format_layout layout;
     // The host's planes 1 and 2 are Cr and Cb.
     bool cr_first = false;
-    // Samples have the levels of the stream, as video_full_range_flag tells them. Other formats take every
+    // Hosts get the levels of the stream, as video_full_range_flag tells them. Other formats take every
     // stream for full range, so that its samples pass unchanged.
     bool stream_levels = false;
+    bool limited = false; // the levels, unless somebody says otherwise
 };
 
-// Null for an unknown FourCC; the case of letters counts.
+// Null for an unknown name or FourCC; the case of letters counts.
+const format_record* find_format(std::string_view name);
 const format_record* find_format(uint32_t fourcc);
 
 // Samples of a component lie between these.

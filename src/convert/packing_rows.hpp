@@ -5,7 +5,7 @@
 // chroma. Every letter takes the next sample of its component, A is opaque and 0 is zero.
 #pragma once
 
-#include "convert/colour_matrix.hpp"
+#include "convert/colour_parameters.hpp"
 #include "convert/sample_lane.hpp"
 
 #include <array>
@@ -48,7 +48,7 @@ template <class Lane, class Sample> struct samples_of_planes {
     using lane = Lane;
     std::array<const Sample*, 3> planes;
 
-    samples_of_planes(row_inputs in, const colour_matrix&)
+    samples_of_planes(row_inputs in, const colour_parameters&)
         : planes{reinterpret_cast<const Sample*>(in[0]), reinterpret_cast<const Sample*>(in[1]),
                  reinterpret_cast<const Sample*>(in[2])} {}
 
@@ -64,7 +64,8 @@ struct rgb_of_yuv : samples_of_planes<Lane, typename sample_numbers<Bits>::store
     using result_t = typename sample_numbers<Bits>::result;
     const colour_matrix matrix; // a copy, which no store to a row can change
 
-    rgb_of_yuv(row_inputs in, const colour_matrix& m) : planes(in, m), matrix(m) {}
+    rgb_of_yuv(row_inputs in, const colour_parameters& colours)
+        : planes(in, colours), matrix(colours.matrix) {}
 
     template <int Component, int Step = 1> result_t get(int column) const {
         const auto y = planes::template get<0, Step>(column);
@@ -131,8 +132,8 @@ template <class Lane> struct unit_rgb_of_yuv : rgb_of_yuv<Lane, 8> {
 
 // One component as a plane of its own.
 template <class Source, class Sample, int Component>
-void component_row(uint8_t* out, row_inputs in, int count, const colour_matrix& matrix) {
-    const Source source(in, matrix);
+void component_row(uint8_t* out, row_inputs in, int count, const colour_parameters& colours) {
+    const Source source(in, colours);
     for (int column = 0; column < count; column += Source::lane::width)
         Source::lane::template store<Sample>(out + column * sizeof(Sample),
                                              source.template get<Component>(column));
@@ -220,9 +221,9 @@ public:
 
 // The whole row. `count` is the number of samples of the component that has most of them.
 template <class Source, class Group>
-void packed_row(uint8_t* out, row_inputs in, int count, const colour_matrix& matrix) {
+void packed_row(uint8_t* out, row_inputs in, int count, const colour_parameters& colours) {
     constexpr int columns = Group::order.columns();
-    const Source source(in, matrix);
+    const Source source(in, colours);
     int group = 0;
     for (; group < count / columns; group += Source::lane::width, out += Group::size * Source::lane::width)
         Group::put(out, source, group);
@@ -240,24 +241,24 @@ void packed_row(uint8_t* out, row_inputs in, int count, const colour_matrix& mat
         const uint8_t* const last[]{reinterpret_cast<const uint8_t*>(padded[0]),
                                     reinterpret_cast<const uint8_t*>(padded[1]),
                                     reinterpret_cast<const uint8_t*>(padded[2])};
-        Group::put(out, Source(last, matrix), 0);
+        Group::put(out, Source(last, colours), 0);
     }
 }
 
 // As compilers make no vector instructions for pixels of three bytes, this makes planes of some columns
 // first.
 template <class Source, class Group>
-void packed_row_by_planes(uint8_t* out, row_inputs in, int count, const colour_matrix& matrix) {
+void packed_row_by_planes(uint8_t* out, row_inputs in, int count, const colour_parameters& colours) {
     constexpr int columns = 512;
     uint8_t made[3][columns];
     const uint8_t* const planes[]{made[0], made[1], made[2]};
     for (int first = 0; first < count; first += columns) {
         const int width = std::min(columns, count - first);
         const uint8_t* const from[]{in[0] + first, in[1] + first, in[2] + first};
-        component_row<Source, uint8_t, 0>(made[0], from, width, matrix);
-        component_row<Source, uint8_t, 1>(made[1], from, width, matrix);
-        component_row<Source, uint8_t, 2>(made[2], from, width, matrix);
+        component_row<Source, uint8_t, 0>(made[0], from, width, colours);
+        component_row<Source, uint8_t, 1>(made[1], from, width, colours);
+        component_row<Source, uint8_t, 2>(made[2], from, width, colours);
         packed_row<samples_of_planes<typename Source::lane, uint8_t>, Group>(out + first * Group::size,
-                                                                             planes, width, matrix);
+                                                                             planes, width, colours);
     }
 }

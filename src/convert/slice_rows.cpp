@@ -8,14 +8,12 @@ namespace {
 constexpr size_t alignment = 64;
 constexpr size_t widening = 64; // room on each side of a widened row
 
-constexpr std::array<plane_address, 3> no_source{};
-
 constexpr size_t round_up(size_t size) { return (size + alignment - 1) / alignment * alignment; }
 
 } // namespace
 
 slice_rows::slice_rows(const allocator_pair& memory, const conversion_planes& planes)
-    : planes_(planes), source_(no_source), kept_(planes.size(), kept_plane{}, memory), buffer_(memory) {
+    : planes_(planes), kept_(planes.size(), kept_plane{}, memory), buffer_(memory) {
     size_t size = 0, longest = 0;
     for (size_t i = 0; i < planes.size(); ++i) {
         const size_t row_bytes = round_up(static_cast<size_t>(planes[i].row_bytes));
@@ -29,15 +27,15 @@ slice_rows::slice_rows(const allocator_pair& memory, const conversion_planes& pl
     buffer_.reserve(widened_ + longest + widening);
 }
 
-void slice_rows::begin(std::span<const plane_address, 3> source) {
-    source_ = source;
+void slice_rows::begin(const frame_descriptor& source) {
+    source_ = &source;
     for (kept_plane& plane : kept_) plane.y.fill(-1);
 }
 
 const uint8_t* slice_rows::row(int plane, int y) {
     const conversion_plane& made = planes_[plane];
     y = std::clamp(y, 0, made.rows - 1);
-    if (!made.stage) return source_[plane].first + y * source_[plane].stride;
+    if (!made.stage) return source_->planes[plane] + y * source_->strides[plane];
 
     kept_plane& kept = kept_[plane];
     const int place = y % kept_rows;

@@ -1,13 +1,13 @@
 // The rows that one slice of a picture is made of, each computed when it is asked for.
 #pragma once
 
+#include "convert/frame_descriptor.hpp"
 #include "platform/allocator.hpp"
 
 #include <array>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
-#include <span>
 #include <vector>
 
 class slice_rows;
@@ -26,11 +26,6 @@ struct conversion_plane {
 };
 using conversion_planes = std::vector<conversion_plane, host_allocator_of<conversion_plane>>;
 
-struct plane_address {
-    const uint8_t* first = nullptr;
-    ptrdiff_t stride = 0;
-};
-
 class slice_rows {
 public:
     // Keeps the last rows of every plane: enough for the taps of a vertical filter.
@@ -39,7 +34,7 @@ public:
     slice_rows(const allocator_pair& memory, const conversion_planes& planes);
 
     // Forgets the rows of the last picture.
-    void begin(std::span<const plane_address, 3> source);
+    void begin(const frame_descriptor& source);
 
     // Rows beyond the picture repeat its first or last one. Stays valid while no eight others are asked for.
     const uint8_t* row(int plane, int y);
@@ -55,7 +50,7 @@ private:
     };
 
     const conversion_planes& planes_;
-    std::span<const plane_address, 3> source_;
+    const frame_descriptor* source_ = nullptr;
     std::vector<kept_plane, host_allocator_of<kept_plane>> kept_;
     aligned_buffer_c<uint8_t, 64> buffer_;
     size_t widened_ = 0; // in buffer_

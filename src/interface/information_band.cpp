@@ -95,7 +95,7 @@ text_line describe(unsigned slice_type, int32_t poc) {
 } // namespace
 
 bool information_band::draw(const picture_format& picture, unsigned slice_type, int32_t poc, uint32_t group,
-                            converter_source& band) {
+                            frame_descriptor& band) {
     const uint32_t scale_x = std::clamp(picture.width / 512, 1u, 2u);
     const uint32_t scale_y = std::clamp(picture.height / 512, 1u, 2u);
     const text_line text = describe(slice_type, poc);
@@ -116,7 +116,7 @@ bool information_band::draw(const picture_format& picture, unsigned slice_type, 
             reinterpret_cast<uint8_t*>(samples)[place] = static_cast<uint8_t>(value);
     };
 
-    const int luma_depth = picture.luma_depth, chroma_depth = picture.chroma_depth;
+    const int luma_depth = picture.layout.bits(0), chroma_depth = picture.layout.bits(1);
     for (int plane = 1; plane < 3; ++plane)
         for (size_t i = 0; i < plane_size; ++i) set(plane, i, chroma_depth, 1 << (chroma_depth - 1));
     text.for_each_lit([&](int x, int y) {
@@ -126,8 +126,8 @@ bool information_band::draw(const picture_format& picture, unsigned slice_type, 
     });
     for (int plane = 0; plane < 3; ++plane) {
         const ptrdiff_t sample_size = (plane ? chroma_depth : luma_depth) > 8 ? 2 : 1;
-        band.planes[plane] = {reinterpret_cast<const uint8_t*>(samples_.data() + plane * plane_size),
-                              static_cast<ptrdiff_t>(band.format.width) * sample_size};
+        band.planes[plane] = reinterpret_cast<uint8_t*>(samples_.data() + plane * plane_size);
+        band.strides[plane] = static_cast<ptrdiff_t>(band.format.width) * sample_size;
     }
     return true;
 }

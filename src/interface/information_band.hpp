@@ -1,7 +1,8 @@
 // A small band for the corner of a picture that tells its slice type and picture order count.
 #pragma once
 
-#include "convert/pixel_converter.hpp"
+#include "convert/frame_descriptor.hpp"
+#include "platform/allocator.hpp"
 
 #include <vector>
 
@@ -12,7 +13,7 @@ public:
     // Draws the band as a picture of the same kind as the one it belongs to, whose width is a multiple of
     // `group`. It stays until the next call. False when it does not fit into the picture.
     bool draw(const picture_format& picture, unsigned slice_type, int32_t poc, uint32_t group,
-              converter_source& band);
+              frame_descriptor& band);
 
 private:
     std::vector<uint16_t, host_allocator_of<uint16_t>> samples_;

@@ -24,16 +24,24 @@ uint32_t code_of(const std::string& fourcc) {
     return code;
 }
 
-// A decoded picture whose samples follow a rule.
-class decoded_picture {
+// A decoded picture.
+picture_format decoded(uint32_t width, uint32_t height, int chroma_format, int luma_depth, int chroma_depth) {
+    const subsampling_t chroma{uint8_t(chroma_format == 3 ? 1 : 2), uint8_t(chroma_format == 1 ? 2 : 1)};
+    return {.layout = planar_layout(colour_model::yuv, luma_depth, chroma, chroma_depth),
+            .width = width,
+            .height = height};
+}
+
+// Planes whose samples follow a rule.
+class planar_picture {
 public:
     using rule = std::function<int(int component, int x, int y)>;
 
-    decoded_picture(const picture_format& format, const rule& sample) : source_{format, {}} {
+    planar_picture(const picture_format& format, const rule& sample) : source_{format, {}, {}} {
         for (int c = 0; c < 3; ++c) {
-            const subsampling_t s = c ? format.chroma() : subsampling_t{};
+            const subsampling_t s = format.layout.subsampling(c);
             const int width = format.width / s.x, height = format.height / s.y;
-            const int size = (c ? format.chroma_depth : format.luma_depth) > 8 ? 2 : 1;
+            const int size = format.layout.bits(c) > 8 ? 2 : 1;
             const int stride = (width + 3) * size;
             memory_[c].resize(stride * height);
             for (int y = 0; y < height; ++y)
@@ -41,14 +49,15 @@ public:
                     const int value = sample(c, x, y);
                     std::memcpy(&memory_[c][y * stride + x * size], &value, size);
                 }
-            source_.planes[c] = {memory_[c].data(), stride};
+            source_.planes[c] = memory_[c].data();
+            source_.strides[c] = stride;
         }
     }
-    operator const converter_source&() const { return source_; }
+    operator const frame_descriptor&() const { return source_; }
 
 private:
     std::array<std::vector<uint8_t>, 3> memory_;
-    converter_source source_;
+    frame_descriptor source_;
 };
 
 // A host's buffers at odd addresses, with room behind each row that has to stay as it is.
@@ -105,26 +114,38 @@ private:
     const host_format format_;
 };
 
+// With the levels and colours of the source.
+conversion_result run(pixel_converter_c& converter, const host_picture& out, const frame_descriptor& source,
+                      const conversion_options& options = {}) {
+    frame_descriptor destination;
+    if (!describe_frame(out.record, destination)) return conversion_result::refused;
+    destination.format.full_range = source.format.full_range;
+    destination.format.colour = source.format.colour;
+    return converter.run(destination, source, options);
+}
+conversion_result run(const host_picture& out, const frame_descriptor& source) {
+    pixel_converter_c converter({});
+    return run(converter, out, source);
+}
+
 const host_format& format_of(const std::string& fourcc) {
     static const std::vector<host_format> formats = host_formats();
     return *std::find_if(formats.begin(), formats.end(), [&](const auto& f) { return f.fourcc == fourcc; });
 }
 
-samples first_bytes(const std::string& fourcc, const decoded_picture& picture, int count, int plane = 0) {
-    const picture_format& source = static_cast<const converter_source&>(picture).format;
+samples first_bytes(const std::string& fourcc, const planar_picture& picture, int count, int plane = 0) {
+    const picture_format& source = static_cast<const frame_descriptor&>(picture).format;
     host_picture host(format_of(fourcc), source.width, source.height);
-    pixel_converter_c converter({});
-    EXPECT_EQ(converter.run(host.record, picture), conversion_result::done) << fourcc;
+    EXPECT_EQ(run(host, picture), conversion_result::done) << fourcc;
     return host.bytes(count, plane);
 }
 
-constexpr picture_format full_range(uint32_t width, uint32_t height, uint8_t chroma_format,
-                                    uint8_t depth = 8) {
-    return {width, height, chroma_format, depth, depth, 1, true};
+picture_format full_range(uint32_t width, uint32_t height, uint8_t chroma_format, uint8_t depth = 8) {
+    return decoded(width, height, chroma_format, depth, depth);
 }
 
 TEST(PixelConverter, PacksKnownColours) {
-    const decoded_picture colour(full_range(4, 4, 3), [](int c, int, int) {
+    const planar_picture colour(full_range(4, 4, 3), [](int c, int, int) {
         return samples{128, 100, 160}[c];
     });
     EXPECT_EQ(first_bytes("BGRA", colour, 4), (samples{0x4C, 0x76, 0xB2, 0xFF}));
@@ -135,7 +156,7 @@ TEST(PixelConverter, PacksKnownColours) {
     EXPECT_EQ(first_bytes("AYUV", colour, 4), (samples{255, 128, 100, 160}));
     EXPECT_EQ(first_bytes("VUYA", colour, 4), (samples{160, 100, 128, 255}));
 
-    const decoded_picture pair(full_range(2, 2, 2), [](int c, int x, int) {
+    const planar_picture pair(full_range(2, 2, 2), [](int c, int x, int) {
         return samples{10 + 10 * x, 100, 200}[c];
     });
     EXPECT_EQ(first_bytes("UYVY", pair, 4), (samples{0x64, 0x0A, 0xC8, 0x14}));
@@ -143,7 +164,7 @@ TEST(PixelConverter, PacksKnownColours) {
     EXPECT_EQ(first_bytes("YVYU", pair, 4), (samples{0x0A, 0xC8, 0x14, 0x64}));
     EXPECT_EQ(first_bytes("VYUY", pair, 4), (samples{0xC8, 0x0A, 0x64, 0x14}));
 
-    const decoded_picture eight(full_range(8, 2, 2), [](int c, int x, int) {
+    const planar_picture eight(full_range(8, 2, 2), [](int c, int x, int) {
         return samples{8 + 8 * x, 100, 200}[c];
     });
     EXPECT_EQ(first_bytes("Y41P", eight, 12), (samples{100, 8, 200, 16, 100, 24, 200, 32, 40, 48, 56, 64}));
@@ -152,7 +173,7 @@ TEST(PixelConverter, PacksKnownColours) {
     EXPECT_EQ(first_bytes("CLJR", eight, 4),
               (samples{cljr & 255, cljr >> 8 & 255, cljr >> 16 & 255, cljr >> 24 & 255}));
 
-    const decoded_picture deep(full_range(4, 2, 2, 10), [](int c, int x, int) {
+    const planar_picture deep(full_range(4, 2, 2, 10), [](int c, int x, int) {
         return c == 0 ? 10 + 10 * x : c == 1 ? 500 + x : 900 + x;
     });
     EXPECT_EQ(first_bytes("Y210", deep, 8), (samples{0x80, 0x02, 0x00, 0x7D, 0x00, 0x05, 0x00, 0xE1}));
@@ -167,7 +188,7 @@ TEST(PixelConverter, PacksKnownColours) {
 TEST(PixelConverter, KeepsLimitedLevels) {
     picture_format format = full_range(4, 2, 1);
     format.full_range = false;
-    const decoded_picture greys(format, [](int c, int x, int) {
+    const planar_picture greys(format, [](int c, int x, int) {
         return c ? 128 : samples{16, 235, 255, 0}[x];
     });
     EXPECT_EQ(first_bytes("BGR3", greys, 12),
@@ -175,22 +196,21 @@ TEST(PixelConverter, KeepsLimitedLevels) {
     EXPECT_EQ(first_bytes("GRAY", greys, 4), (samples{16, 235, 255, 0}));
 
     // Grey has no colour, however many bits chroma has.
-    format.luma_depth = 13;
-    for (const uint8_t depth : {8, 9, 10, 11, 12, 14}) {
-        format.chroma_depth = depth;
-        const decoded_picture grey(format, [&](int c, int, int) { return c ? 1 << (depth - 1) : 100 << 5; });
+    for (const int depth : {8, 9, 10, 11, 12, 14}) {
+        format.layout = decoded(4, 2, 1, 13, depth).layout;
+        const planar_picture grey(format, [&](int c, int, int) { return c ? 1 << (depth - 1) : 100 << 5; });
         const samples pixel = first_bytes("BGR3", grey, 3);
-        EXPECT_TRUE(pixel[0] == pixel[1] && pixel[1] == pixel[2]) << int{depth};
+        EXPECT_TRUE(pixel[0] == pixel[1] && pixel[1] == pixel[2]) << depth;
     }
 }
 
 TEST(PixelConverter, RoundsDepths) {
-    const decoded_picture ten(full_range(4, 2, 1, 10), [](int, int x, int) {
+    const planar_picture ten(full_range(4, 2, 1, 10), [](int, int x, int) {
         return samples{2, 3, 515, 1023}[x];
     });
     EXPECT_EQ(first_bytes("I420", ten, 4), (samples{0, 1, 129, 255}));
     EXPECT_EQ(first_bytes("P010", ten, 8), (samples{0x80, 0, 0xC0, 0, 0xC0, 0x80, 0xC0, 0xFF}));
-    const decoded_picture nine(full_range(4, 2, 1, 9), [](int, int x, int) {
+    const planar_picture nine(full_range(4, 2, 1, 9), [](int, int x, int) {
         return samples{1, 2, 3, 511}[x];
     });
     EXPECT_EQ(first_bytes("I420", nine, 4), (samples{0, 1, 1, 255}));
@@ -198,12 +218,12 @@ TEST(PixelConverter, RoundsDepths) {
 
 TEST(PixelConverter, InterpolatesChromaUpwards) {
     const samples expected{100, 97, 92, 120, 180, 208, 203, 200};
-    const decoded_picture columns(full_range(8, 8, 1), [](int, int x, int) { return x < 2 ? 100 : 200; });
+    const planar_picture columns(full_range(8, 8, 1), [](int, int x, int) { return x < 2 ? 100 : 200; });
     EXPECT_EQ(first_bytes("I444", columns, 8, 1), expected);
 
-    const decoded_picture rows(full_range(8, 8, 1), [](int, int, int y) { return y < 2 ? 100 : 200; });
+    const planar_picture rows(full_range(8, 8, 1), [](int, int, int y) { return y < 2 ? 100 : 200; });
     host_picture host(format_of("I422"), 8, 8);
-    ASSERT_EQ(pixel_converter_c({}).run(host.record, rows), conversion_result::done);
+    ASSERT_EQ(run(host, rows), conversion_result::done);
     for (int y = 0; y < 8; ++y) EXPECT_EQ(host.component(2, 1, y), expected[y]) << y;
 }
 
@@ -213,10 +233,10 @@ TEST(PixelConverter, ClipsOvershootsOfEveryDepth) {
     for (const char* fourcc : {"I444", "X409", "X414", "X416"}) {
         const host_format& format = format_of(fourcc);
         const int depth = std::min(format.components[0].bits, 14), white = (1 << depth) - 1;
-        const decoded_picture step(full_range(8, 2, 1, uint8_t(depth)),
-                                   [&](int, int x, int) { return x < 2 ? 0 : white; });
+        const planar_picture step(full_range(8, 2, 1, uint8_t(depth)),
+                                  [&](int, int x, int) { return x < 2 ? 0 : white; });
         host_picture host(format, 8, 2);
-        ASSERT_EQ(pixel_converter_c({}).run(host.record, step), conversion_result::done);
+        ASSERT_EQ(run(host, step), conversion_result::done);
         for (int x = 0; x < 8; ++x) EXPECT_NEAR(host.component(1, x), expected[x], 1.5) << fourcc << " " << x;
     }
 }
@@ -230,11 +250,11 @@ TEST(PixelConverter, EnlargesAroundTheCentreOfSamples) {
     for (const int depth : {8, 10})
         for (const auto& size : sizes) {
             const double unit = std::exp2(depth - 8);
-            const decoded_picture ramp(full_range(width, height, 3, depth), [&](int, int x, int y) {
+            const planar_picture ramp(full_range(width, height, 3, depth), [&](int, int x, int y) {
                 return static_cast<int>((40 + 3 * x + 2 * y) * unit);
             });
             host_picture host(format_of(depth == 8 ? "I444" : "X410"), size.width, size.height);
-            ASSERT_EQ(pixel_converter_c({}).run(host.record, ramp), conversion_result::done);
+            ASSERT_EQ(run(host, ramp), conversion_result::done);
             const auto place = [](int at, int from, int to) { return (at + 0.5) * from / to - 0.5; };
             for (int y = 0; y < size.height; ++y)
                 for (int x = 0; x < size.width; ++x) {
@@ -250,11 +270,11 @@ TEST(PixelConverter, EnlargesAroundTheCentreOfSamples) {
 
 TEST(PixelConverter, EnlargesASingleSampleToEveryFormat) {
     const auto colour = [](int c, int, int) { return samples{50, 100, 200}[c]; };
-    const decoded_picture dot(full_range(1, 1, 3), colour), flat(full_range(48, 8, 3), colour);
+    const planar_picture dot(full_range(1, 1, 3), colour), flat(full_range(48, 8, 3), colour);
     for (const host_format& format : host_formats()) {
         host_picture enlarged(format, 48, 8), same(format, 48, 8);
-        ASSERT_EQ(pixel_converter_c({}).run(enlarged.record, dot), conversion_result::done);
-        ASSERT_EQ(pixel_converter_c({}).run(same.record, flat), conversion_result::done);
+        ASSERT_EQ(run(enlarged, dot), conversion_result::done);
+        ASSERT_EQ(run(same, flat), conversion_result::done);
         EXPECT_TRUE(enlarged.memory == same.memory) << format.fourcc;
     }
 }
@@ -262,7 +282,7 @@ TEST(PixelConverter, EnlargesASingleSampleToEveryFormat) {
 // From every kind of decoded picture into every format: flat colours, by the plain formula.
 void check_colour(const std::array<double, 3>& colour) {
     constexpr int width = 48, height = 8;      // whole groups of every format
-    constexpr double kr = 0.2627, kb = 0.0593; // matrix_coeffs 9
+    constexpr double kr = 0.2627, kb = 0.0593; // matrix_code 4
     const double r = colour[0] + 2 * (1 - kr) * (colour[2] - 128),
                  b = colour[0] + 2 * (1 - kb) * (colour[1] - 128),
                  g = (colour[0] - kr * r - kb * b) / (1 - kr - kb);
@@ -274,13 +294,13 @@ void check_colour(const std::array<double, 3>& colour) {
                     SCOPED_TRACE(format.fourcc + " from depths " + std::to_string(luma_depth) + " and " +
                                  std::to_string(chroma_depth) + ", chroma format " +
                                  std::to_string(chroma_format));
-                    const picture_format source{
-                        width, height, chroma_format, uint8_t(luma_depth), uint8_t(chroma_depth), 9, true};
-                    const decoded_picture picture(source, [&](int c, int, int) {
+                    picture_format source = decoded(width, height, chroma_format, luma_depth, chroma_depth);
+                    source.colour.matrix_code = 4;
+                    const planar_picture picture(source, [&](int c, int, int) {
                         return static_cast<int>(colour[c] * std::exp2((c ? chroma_depth : luma_depth) - 8));
                     });
                     host_picture host(format, width, height);
-                    ASSERT_EQ(pixel_converter_c({}).run(host.record, picture), conversion_result::done);
+                    ASSERT_EQ(run(host, picture), conversion_result::done);
                     ASSERT_TRUE(host.gaps_are_untouched());
 
                     for (size_t c = 0; c < format.components.size(); ++c) {
@@ -316,6 +336,7 @@ TEST(PixelConverter, AgreesWithTheFormulaForEveryFormat) {
 // new one for each picture on one thread.
 TEST(PixelConverter, DependsOnNothingButThePicture) {
     SharedThreadPool pool({}, true, 7, 512, 7);
+    const conversion_options eight_threads{.thread_count = 8, .thread_pool = &pool};
     pixel_converter_c kept({});
     std::mt19937 random(1);
     const auto pick = [&](int from, int to) { return std::uniform_int_distribution<int>(from, to)(random); };
@@ -326,20 +347,18 @@ TEST(PixelConverter, DependsOnNothingButThePicture) {
     } sizes[]{{48, 8}, {96, 64}, {176, 100}, {352, 48}};
     for (int turn = 0; turn < 400; ++turn) {
         const auto& size = sizes[pick(0, 3)];
-        const picture_format source{uint32_t(size.width), uint32_t(size.height), uint8_t(pick(1, 3)),
-                                    uint8_t(pick(8, 12)), uint8_t(pick(8, 12)),  1,
-                                    pick(0, 1) == 1};
+        picture_format source = decoded(size.width, size.height, pick(1, 3), pick(8, 12), pick(8, 12));
+        source.full_range = pick(0, 1) == 1;
         const host_format& format = formats[pick(0, static_cast<int>(formats.size()) - 1)];
         const int width = size.width + 4 * std::max(pick(-20, 20), 0);
         const int height = size.height + 4 * std::max(pick(-20, 20), 0);
 
         for (int repetition = 0; repetition < 2; ++repetition) {
-            const decoded_picture picture(source, [&](int c, int, int) {
-                return pick(0, (1 << (c ? source.chroma_depth : source.luma_depth)) - 1);
-            });
+            const planar_picture picture(
+                source, [&](int c, int, int) { return pick(0, (1 << source.layout.bits(c)) - 1); });
             host_picture many(format, width, height), one(format, width, height);
-            ASSERT_EQ(kept.run(many.record, picture, &pool, 8), conversion_result::done) << format.fourcc;
-            ASSERT_EQ(pixel_converter_c({}).run(one.record, picture), conversion_result::done);
+            ASSERT_EQ(run(kept, many, picture, eight_threads), conversion_result::done) << format.fourcc;
+            ASSERT_EQ(run(one, picture), conversion_result::done);
             ASSERT_TRUE(many.memory == one.memory)
                 << format.fourcc << " " << width << "x" << height << " turn " << turn;
             ASSERT_TRUE(many.gaps_are_untouched()) << format.fourcc;
@@ -352,7 +371,7 @@ TEST(PixelConverter, DoesNotWaitForABusyPool) {
     struct {
         event_t started{true}, release{true};
     } work;
-    const decoded_picture picture(full_range(64, 64, 1), [](int, int x, int y) { return x + y; });
+    const planar_picture picture(full_range(64, 64, 1), [](int, int x, int y) { return x + y; });
     const host_format& format = format_of("BGRA");
     host_picture first(format, 64, 64), second(format, 64, 64), alone(format, 64, 64);
     pixel_converter_c converter({});
@@ -366,10 +385,11 @@ TEST(PixelConverter, DoesNotWaitForABusyPool) {
     };
     pool.submit(task);
     work.started.wait();
-    EXPECT_EQ(converter.run(first.record, picture, &pool, 8), conversion_result::done);
+    const conversion_options options{.thread_count = 8, .thread_pool = &pool};
+    EXPECT_EQ(run(converter, first, picture, options), conversion_result::done);
     work.release.set();
-    EXPECT_EQ(converter.run(second.record, picture, &pool, 8), conversion_result::done);
-    EXPECT_EQ(pixel_converter_c({}).run(alone.record, picture), conversion_result::done);
+    EXPECT_EQ(run(converter, second, picture, options), conversion_result::done);
+    EXPECT_EQ(run(alone, picture), conversion_result::done);
     EXPECT_EQ(first.memory, alone.memory);
     EXPECT_EQ(second.memory, alone.memory);
 }
@@ -386,44 +406,35 @@ TEST(PixelConverter, CanGoOnWhenMemoryWasShort) {
                                     blocks_out -= block != nullptr;
                                     std::free(block);
                                 }};
-    const decoded_picture picture(full_range(16, 16, 1, 10), [](int, int, int) { return 50; });
+    const planar_picture picture(full_range(16, 16, 1, 10), [](int, int, int) { return 50; });
     bool done = false;
     for (int n = 0; !done; ++n) {
         pixel_converter_c converter(memory);
         host_picture host(format_of("BGRA"), 32, 24);
         allocations_left = n;
-        const conversion_result result = converter.run(host.record, picture, nullptr, 2);
+        const conversion_result result = run(converter, host, picture, {.thread_count = 2});
         done = result == conversion_result::done;
         if (done) continue;
         ASSERT_EQ(result, conversion_result::out_of_memory);
         EXPECT_TRUE(host.is_untouched());
         allocations_left = 1000;
-        EXPECT_EQ(converter.run(host.record, picture, nullptr, 2), conversion_result::done);
+        EXPECT_EQ(run(converter, host, picture, {.thread_count = 2}), conversion_result::done);
     }
     EXPECT_EQ(blocks_out, 0);
 }
 
-TEST(PixelConverter, GivesTheTopLeftPartToASmallHost) {
-    const decoded_picture picture(full_range(16, 16, 1),
-                                  [](int c, int x, int y) { return 100 * c + 10 * y + x; });
-    host_picture host(format_of("I420"), 8, 4);
-    ASSERT_EQ(pixel_converter_c({}).run(host.record, picture), conversion_result::done);
-    EXPECT_EQ(host.component(0, 7, 3), 37);
-    EXPECT_EQ(host.component(1, 3, 1), 113);
-}
-
 // Rows may begin at the bottom: the stride is then below 0.
 TEST(PixelConverter, WritesBottomUp) {
-    const decoded_picture picture(full_range(4, 4, 1), [](int, int, int y) { return y; });
+    const planar_picture picture(full_range(4, 4, 1), [](int, int, int y) { return y; });
     host_picture host(format_of("GRAY"), 4, 4);
     host.record.planes[0] += 3 * host.record.strides[0];
     host.record.strides[0] = -host.record.strides[0];
-    ASSERT_EQ(pixel_converter_c({}).run(host.record, picture), conversion_result::done);
+    ASSERT_EQ(run(host, picture), conversion_result::done);
     for (int y = 0; y < 4; ++y) EXPECT_EQ(host.component(0, 0, y), y);
 }
 
 TEST(PixelConverter, RefusesWhatItCannotFill) {
-    const decoded_picture picture(full_range(16, 16, 1), [](int, int, int) { return 50; });
+    const planar_picture picture(full_range(16, 16, 1), [](int, int, int) { return 50; });
     struct {
         const char* why;
         const char* format;
@@ -450,9 +461,10 @@ TEST(PixelConverter, RefusesWhatItCannotFill) {
         host_picture host(format_of(c.format), 16, 16);
         const frame_record good = host.record;
         c.spoil(host.record);
-        EXPECT_EQ(converter.run(host.record, picture), c.result) << c.why;
+        EXPECT_EQ(run(converter, host, picture), c.result) << c.why;
         EXPECT_TRUE(host.is_untouched()) << c.why;
-        EXPECT_EQ(converter.run(good, picture), conversion_result::done) << c.why;
+        host.record = good;
+        EXPECT_EQ(run(converter, host, picture), conversion_result::done) << c.why;
     }
 }
 

@@ -50,6 +50,22 @@ TEST(converted_frame, holds_the_decoded_samples) {
     }
 }
 
+TEST(converted_frame, is_the_top_left_part_for_a_small_host) {
+    host host;
+    host.command(CMD_START);
+    ASSERT_TRUE(host.next_picture(read_stream("landscape.hevc")));
+    converted_frame whole("I420"), part("I420", 64, 36);
+    ASSERT_EQ(host.command(CMD_GET_FRAME, 0, &whole.record, sizeof whole.record), 0u);
+    ASSERT_EQ(host.command(CMD_GET_FRAME, 0, &part.record, sizeof part.record), 0u);
+    for (int plane = 0; plane < 3; ++plane)
+        for (uint32_t y = 0; y < 36u / (plane ? 2 : 1); ++y)
+            ASSERT_EQ(std::memcmp(whole.record.planes[plane] + y * whole.record.strides[plane],
+                                  part.record.planes[plane] + y * part.record.strides[plane],
+                                  64 / (plane ? 2 : 1)),
+                      0)
+                << "plane " << plane << " row " << y;
+}
+
 // The band covers a corner, in black and white, and nothing else changes.
 TEST(converted_frame, tells_type_and_number_in_a_band) {
     const auto data = read_stream("landscape.hevc");

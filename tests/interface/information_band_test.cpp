@@ -22,9 +22,10 @@ TEST(InformationBand, IsAsLongAsItsText) {
     information_band band({});
     for (const auto& c : cases)
         for (const uint8_t depth : {8, 10}) {
-            const picture_format picture{
-                .width = c.picture_width, .height = c.picture_height, .luma_depth = depth};
-            converter_source drawn;
+            const picture_format picture{.layout = planar_layout(colour_model::yuv, depth, {2, 2}),
+                                         .width = c.picture_width,
+                                         .height = c.picture_height};
+            frame_descriptor drawn;
             ASSERT_EQ(band.draw(picture, 2, c.poc, c.group, drawn), c.width > 0) << c.poc;
             if (!c.width) continue;
             EXPECT_EQ(drawn.format.width, c.width) << c.poc;
