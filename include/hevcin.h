@@ -111,8 +111,9 @@ enum hevcin_command {
     CMD_GET_USER_DATA2 = 0x10021,       /* as CMD_GET_USER_DATA, for a second, independent queue */
     CMD_ADD_USER_DATA2 = 0x10025,       /* as CMD_ADD_USER_DATA; data that starts with a 16-byte identifier */
     CMD_SET_THREADING = 0x10083,        /* value: a hevcin_threading */
-    CMD_SET_THREADS = 0x10084,          /* value: number of threads, 0 for one on each processor. A running
-                                         * stream may keep its threads until CMD_FLUSH */
+    CMD_SET_THREADS = 0x10084,          /* value: number of threads, up to 256, or 0 for one on each processor
+                                         * that the thread of CMD_START may use. A running stream may keep
+                                         * its threads until CMD_FLUSH */
     CMD_SET_MODE_B = 0x10085,           /* value: 0 to 2; kept, without effect */
     CMD_SET_TEMPORAL_LAYERS = 0x1008d,  /* value: 1 to 7 temporal sub-layers to decode; else all */
     CMD_GET_VPS = 0x10090,              /* gives the vps_t of the held picture, else the last one read */

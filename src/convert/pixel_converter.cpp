@@ -1,7 +1,5 @@
 #include "convert/pixel_converter.hpp"
 
-#include "platform/processor.hpp"
-
 #include <algorithm>
 #include <cstdlib>
 #include <limits>
@@ -40,8 +38,8 @@ conversion_result pixel_converter_c::run(const frame_descriptor& destination, co
     request wanted{.source = source.format, .destination = destination.format, .options = options};
     wanted.options.thread_pool = nullptr;
     wanted.options.thread_count = 0;
-    const uint32_t threads = options.thread_count ? options.thread_count : cpu_count();
-    wanted.slice_count = std::min({std::max(destination.format.height / 4, 1u), threads, max_slices});
+    wanted.slice_count =
+        std::max(std::min({destination.format.height / 4, options.thread_count, max_slices}), 1u);
     if (const conversion_result result = prepare(wanted); result != conversion_result::done) return result;
 
     source_ = source;

@@ -4,6 +4,7 @@
 #include "core/slice_type.hpp"
 #include "dsp/install_kernels.hpp"
 #include "hevcin.h"
+#include "platform/processor.hpp"
 
 #include <algorithm>
 #include <new>
@@ -69,6 +70,7 @@ bool decoder_c::start(const dec_settings_t& settings) {
     if (!callbacks_) return false;
     install_kernels();
     settings_ = &settings;
+    processors_ = std::min(cpu_count(), max_threads);
     user_data_.clear();
     user_data2_.clear();
     last_user_data2_ = {};

@@ -32,6 +32,8 @@ public:
     bool deliver_output();
 
     const dec_settings_t& settings() const { return *settings_; }
+    // One number for the pool, the picture buffer and whoever borrows the pool.
+    uint32_t thread_count() const { return settings_->thread_count ? settings_->thread_count : processors_; }
     unsigned temporal_layers() const { return temporal_layers_; }
     i_dec_callbacks& callbacks() const { return *callbacks_; }
     SharedThreadPool* shared_pool() const { return shared_pool_; }
@@ -68,8 +70,9 @@ private:
     const fault_handler_user fault_handlers_;
 
     const dec_settings_t* settings_;
-    bool ready_ = false;   // start() has been called since the last reset()
-    bool started_ = false; // while false, pictures are skipped
+    uint32_t processors_ = 1; // as the start found them: a host may move its threads about between pushes
+    bool ready_ = false;      // start() has been called since the last reset()
+    bool started_ = false;    // while false, pictures are skipped
     uint8_t skip_mode_ = 0;
     uint8_t temporal_layers_ = 7;
 

@@ -67,9 +67,12 @@ protected:
     ~i_ext_func() = default;
 };
 
+// However many a host asks for, or a machine has.
+inline constexpr uint32_t max_threads = 256;
+
 // Owned by the caller and read live: a change takes effect at the next picture that looks.
 struct dec_settings_t {
-    uint16_t thread_count = 0;    // 0: as many as there are processors
+    uint16_t thread_count = 0;    // 0: as many as there are processors at the start; at most max_threads
     int32_t threading_mode = -1;  // 0 one thread, 2 regions of one picture in parallel, else several pictures
     uint32_t mode_word = 1;       // kept for the host
     uint8_t output_by_poc = 0;    // 1: smallest POC first within the reorder window, 0: decoding order

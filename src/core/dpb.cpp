@@ -2,7 +2,6 @@
 
 #include "core/decoder.hpp"
 #include "core/threading.hpp"
-#include "platform/processor.hpp"
 
 #include <algorithm>
 
@@ -61,7 +60,7 @@ void dpb_c::size_pool(const param_set_refs& refs) {
     output_by_poc_ = settings.output_by_poc != 0;
 
     unsigned target = std::max(limits.max_dec_pic_buffering, max_dpb_size(sps));
-    const unsigned threads = std::max<unsigned>(settings.thread_count, cpu_count()) & 0xFF;
+    const unsigned threads = refs.decoder->thread_count();
     const bool several_pictures = choose_threading(settings, sps) == threading::several_pictures;
     const unsigned latency =
         limits.max_latency == UINT_MAX ? limits.max_num_reorder : limits.max_latency & 0xFF;

@@ -12,7 +12,4 @@ enum class threading : uint8_t {
 };
 threading choose_threading(const dec_settings_t& settings, const sps_t& sps);
 
-// The number of workers for it.
-uint32_t wanted_threads(const dec_settings_t& settings);
-
 } // namespace dec_hevc_core

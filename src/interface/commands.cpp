@@ -116,7 +116,7 @@ uint32_t hevc_dec_wrapper::command(uint32_t code, uint32_t value, void* buf, uin
         return done;
     case CMD_SET_THREADS:
     case CMD_SET_THREADS_ALT:
-        settings_.thread_count = static_cast<uint16_t>(value);
+        settings_.thread_count = static_cast<uint16_t>(std::min(value, max_threads));
         return done;
     case CMD_SET_MODE_B:
         settings_.mode_word = value == 0 || value == 2 ? value : 1;

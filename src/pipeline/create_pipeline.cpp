@@ -2,7 +2,6 @@
 #include "core/threading.hpp"
 #include "pipeline/multi_threaded.hpp"
 #include "pipeline/single_threaded.hpp"
-#include "platform/processor.hpp"
 
 namespace hevc::decoder::pipeline {
 
@@ -29,8 +28,8 @@ std::unique_ptr<queue> create_pipeline(const param_set_refs& refs) {
         std::unique_ptr<SharedThreadPool> own;
         SharedThreadPool* pool = refs.decoder->shared_pool();
         if (!pool) {
-            own = make_object<SharedThreadPool>(memory, false, int(wanted_threads(refs.decoder->settings())),
-                                                16384u, int(cpu_count()));
+            const int threads = int(refs.decoder->thread_count());
+            own = make_object<SharedThreadPool>(memory, false, threads, 16384u, threads);
             pool = own.get();
         }
         // Without threads to be had, the one that pushes the stream does it all.

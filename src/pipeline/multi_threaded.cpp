@@ -47,7 +47,7 @@ mtp::mtp(const allocator_pair& memory, type asked_for, const param_set_refs& ref
     : queue(memory),
       type_(asked_for),
       decoder_(*refs.decoder),
-      thread_count_(wanted_threads(refs.decoder->settings())),
+      thread_count_(refs.decoder->thread_count()),
       own_pool_(std::move(own_pool)),
       pool_(pool),
       in_flight_(memory),
@@ -225,7 +225,7 @@ void mtp::wait_idle() {
 bool mtp::config_differs(const param_set_refs& refs) const {
     if (!refs.complete()) return false;
     return choose_type(refs) != type_ ||
-           ((type_ & type::division) != type::plain && wanted_threads(decoder_.settings()) != thread_count_);
+           ((type_ & type::division) != type::plain && decoder_.thread_count() != thread_count_);
 }
 
 bool mtp::get_thread_pool(SharedThreadPool*& pool, uint32_t& thread_count) const {

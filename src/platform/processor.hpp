@@ -1,5 +1,5 @@
-// What the processor can do and how many of them there are. Read once per process, all in this_processor.cpp,
-// for which a test can put another file.
+// What the processor can do and how many of them there are. All that asks this machine stands in
+// this_processor.cpp, for which a test can put another file.
 #pragma once
 
 #include <cstdint>
@@ -19,6 +19,7 @@ enum cpu_feature : std::uint32_t {
     cpu_avx = 0x400000, // AVX with FMA, and the operating system saves the YMM registers
 };
 
+// Read once per process.
 std::uint32_t cpu_feature_mask();
 inline std::uint32_t cpu_feature_enabled(std::uint32_t bits) { return cpu_feature_mask() & bits; }
 
@@ -28,7 +29,7 @@ bool cpu_avx2_usable();
 // The pixel-format converter's own feature word; its bits differ from those above.
 std::uint32_t cpu_detect_features();
 
-// The number of processors that this process may use, at least 1.
+// The number of processors that this thread may use now, and with it those that it starts; at least 1.
 std::uint32_t cpu_count();
 
 // The same words from any source of CPUID and XGETBV answers.

@@ -5,27 +5,6 @@
 #include <cerrno>
 #include <cstddef>
 
-namespace {
-
-// The affinity mask, which containers and taskset narrow; a machine may have more processors than cpu_set_t
-// has bits.
-std::uint32_t count_usable_processors() {
-    for (int processors = CPU_SETSIZE; processors <= 1 << 20; processors *= 2) {
-        cpu_set_t* const set = CPU_ALLOC(processors);
-        if (!set) break;
-        const std::size_t size = CPU_ALLOC_SIZE(processors);
-        const bool known = sched_getaffinity(0, size, set) == 0;
-        const bool too_small = !known && errno == EINVAL;
-        const int count = known ? CPU_COUNT_S(size, set) : 0;
-        CPU_FREE(set);
-        if (count > 0) return static_cast<std::uint32_t>(count);
-        if (!too_small) break;
-    }
-    return 1;
-}
-
-} // namespace
-
 std::uint32_t cpu_feature_mask() {
     static const std::uint32_t mask = read_feature_mask(this_processor);
     return mask;
@@ -41,7 +20,19 @@ std::uint32_t cpu_detect_features() {
     return word;
 }
 
+// The affinity mask, which containers and taskset narrow; a machine may have more processors than cpu_set_t
+// has bits.
 std::uint32_t cpu_count() {
-    static const std::uint32_t count = count_usable_processors();
-    return count;
+    for (int processors = CPU_SETSIZE; processors <= 1 << 20; processors *= 2) {
+        cpu_set_t* const set = CPU_ALLOC(processors);
+        if (!set) break;
+        const std::size_t size = CPU_ALLOC_SIZE(processors);
+        const bool known = sched_getaffinity(0, size, set) == 0;
+        const bool too_small = !known && errno == EINVAL;
+        const int count = known ? CPU_COUNT_S(size, set) : 0;
+        CPU_FREE(set);
+        if (count > 0) return static_cast<std::uint32_t>(count);
+        if (!too_small) break;
+    }
+    return 1;
 }

@@ -4,7 +4,7 @@
 
 #include <sched.h>
 
-#include <cstdlib>
+#include <thread>
 
 namespace {
 
@@ -84,18 +84,16 @@ TEST(Processor, KnowsThisOne) {
     EXPECT_EQ(cpu_avx2_usable(), __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma"));
 }
 
-// In a process that starts afresh, since the count is read once.
-TEST(ProcessorDeathTest, CountsOnlyWhatTheProcessMayUse) {
-    testing::FLAGS_gtest_death_test_style = "threadsafe";
-    EXPECT_EXIT(
-        {
-            cpu_set_t one;
-            CPU_ZERO(&one);
-            CPU_SET(sched_getcpu(), &one);
-            sched_setaffinity(0, sizeof one, &one);
-            std::_Exit(static_cast<int>(cpu_count()));
-        },
-        testing::ExitedWithCode(1), "");
+TEST(Processor, CountsOnlyWhatTheThreadMayUse) {
+    const std::uint32_t all = cpu_count();
+    std::thread([] {
+        cpu_set_t one;
+        CPU_ZERO(&one);
+        CPU_SET(sched_getcpu(), &one);
+        sched_setaffinity(0, sizeof one, &one);
+        EXPECT_EQ(cpu_count(), 1u);
+    }).join();
+    EXPECT_EQ(cpu_count(), all);
 }
 
 } // namespace
