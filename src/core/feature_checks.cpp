@@ -48,6 +48,9 @@ bool check_sps_support(print_fn print, const sps_t& sps) {
                            "other than 0 aren't supported.");
     }
     if (sps.chroma_format_idc != 1) report.unsupported("ERROR: Only chroma_format_idc 1 is supported.");
+    constexpr uint32_t largest_level = 142606336; // MaxLumaPs of levels 7 to 7.2
+    if (uint32_t{sps.pic_width_in_luma_samples} * sps.pic_height_in_luma_samples > largest_level)
+        report.unsupported("ERROR: Pictures with more luma samples than level 7.2 allows aren't supported.");
     // Such a profile is of a later edition of H.265. What follows is decoded differently there.
     if (sps.profile_reserved_bits) {
         if (sps.BitDepthY > 12 || sps.BitDepthC > 12)
