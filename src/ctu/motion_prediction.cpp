@@ -1,6 +1,7 @@
 #include "ctu/motion_prediction.hpp"
 
 #include "core/picture.hpp"
+#include "core/poc_distance.hpp"
 #include "core/slice_type.hpp"
 #include "ctu/motion_scaling.hpp"
 #include "platform/prefetch.hpp"
@@ -221,8 +222,8 @@ bool motion_predictor::any_reference(const mv_field& neighbour, unsigned list, i
         if (other < 0 || segment_->references[x].long_term[other] != long_term) continue;
         out = vector_of(neighbour, x);
         if (!long_term)
-            out = scale(out, poc_ - segment_->references[list].poc[ref_idx],
-                        poc_ - segment_->references[x].poc[other]);
+            out = scale(out, poc_distance(poc_, segment_->references[list].poc[ref_idx]),
+                        poc_distance(poc_, segment_->references[x].poc[other]));
         return true;
     }
     return false;
@@ -297,7 +298,8 @@ bool motion_predictor::collocated_vector(const collocated_block& from, unsigned 
     if (theirs.long_term[other] != ours.long_term[ref_idx]) return false;
     out = vector_of(motion, x);
     if (!ours.long_term[ref_idx])
-        out = scale(out, poc_ - ours.poc[ref_idx], collocated_->poc - theirs.poc[other]);
+        out = scale(out, poc_distance(poc_, ours.poc[ref_idx]),
+                    poc_distance(collocated_->poc, theirs.poc[other]));
     return true;
 }
 
