@@ -47,7 +47,7 @@ typedef struct vps_t {
     uint8_t vps_video_parameter_set_id; /* 0 to 15 */
     uint8_t vps_temporal_id_nesting_flag;
     uint8_t vps_reserved_three_2bits; /* 3 */
-    uint8_t vps_reserved_zero_6bits;  /* 0 */
+    uint8_t vps_reserved_zero_6bits;  /* more layers, which are not decoded */
     uint8_t vps_max_sub_layers;       /* 1 to 7 */
     profile_tier_level_t profile_tier_level;
     uint8_t reserved0[108];

@@ -9,6 +9,37 @@
 
 namespace dec_hevc_core {
 
+// ---- Sets that are received again ----
+
+namespace {
+
+bool same_content(const sps_t& a, const sps_t& b) {
+    return std::memcmp(&a, &b, offsetof(sps_t, sequence_number)) == 0;
+}
+
+// `received` is as it was read; `stored` may have its tile sizes completed.
+bool same_content(const pps_t& stored, const pps_t& received) {
+    pps_t completed = received;
+    const auto complete = [&](auto& sizes, const auto& from, unsigned count) {
+        for (unsigned i = received.uniform_spacing_flag ? 0 : count - 1; i < count; ++i) sizes[i] = from[i];
+    };
+    complete(completed.column_width, stored.column_width, received.num_tile_columns);
+    complete(completed.row_height, stored.row_height, received.num_tile_rows);
+    return std::memcmp(&stored, &completed, offsetof(pps_t, sps_sequence_number)) == 0;
+}
+
+// Encoders repeat their sets, some even between the slices of a picture. Pictures, and PPSs that refer to an
+// SPS, need not notice.
+template <class Store, class Set> bool store_unless_repeated(Store& store, unsigned id, const Set& set) {
+    if (const Set* current = store.current(id); current && same_content(*current, set)) {
+        store.repeat(id);
+        return true;
+    }
+    return store.store(id, set) != nullptr;
+}
+
+} // namespace
+
 // ---- Video parameter set (7.3.2.1) ----
 
 namespace {
@@ -41,7 +72,7 @@ void read_vps(vps_t& vps, bit_reader& reader) {
     vps.vps_video_parameter_set_id = static_cast<uint8_t>(reader.read_bits(4));
     vps.vps_reserved_three_2bits = static_cast<uint8_t>(reader.read_bits(2));
     vps.vps_reserved_zero_6bits = static_cast<uint8_t>(reader.read_bits(6));
-    require(vps.vps_reserved_three_2bits == 3 && vps.vps_reserved_zero_6bits == 0);
+    require(vps.vps_reserved_three_2bits == 3);
     vps.vps_max_sub_layers = static_cast<uint8_t>(reader.read_bits(3) + 1);
     require(vps.vps_max_sub_layers <= 7);
     vps.vps_temporal_id_nesting_flag = reader.read_bit();
@@ -186,24 +217,13 @@ void read_sps(sps_t& sps, bit_reader& reader) {
     reader.check_end();
 }
 
-bool same_content(const sps_t& a, const sps_t& b) {
-    return std::memcmp(&a, &b, offsetof(sps_t, sequence_number)) == 0;
-}
-
 } // namespace
 
 bool parse_sps(parameter_set_store_t<sps_t>& store, bit_reader& reader) {
     sps_t sps;
     std::memset(&sps, 0, sizeof sps); // padding too: sets are compared as bytes
-    if (!run_guarded([&] { read_sps(sps, reader); })) return false;
-
-    // Encoders repeat their sets. Pictures and PPSs that refer to this one need not notice.
-    const unsigned id = sps.sps_seq_parameter_set_id;
-    if (const sps_t* current = store.current(id); current && same_content(*current, sps)) {
-        store.repeat(id);
-        return true;
-    }
-    return store.store(id, sps) != nullptr;
+    return run_guarded([&] { read_sps(sps, reader); }) &&
+           store_unless_repeated(store, sps.sps_seq_parameter_set_id, sps);
 }
 
 // ---- Picture parameter set (7.3.2.3) ----
@@ -277,8 +297,10 @@ void read_pps(pps_t& pps, bit_reader& reader) {
 } // namespace
 
 bool parse_pps(pps_history_t& history, bit_reader& reader) {
-    pps_t pps{};
-    return run_guarded([&] { read_pps(pps, reader); }) && history.store(pps.pps_pic_parameter_set_id, pps);
+    pps_t pps;
+    std::memset(&pps, 0, sizeof pps);
+    return run_guarded([&] { read_pps(pps, reader); }) &&
+           store_unless_repeated(history, pps.pps_pic_parameter_set_id, pps);
 }
 
 } // namespace dec_hevc_core

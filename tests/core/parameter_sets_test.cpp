@@ -341,7 +341,6 @@ TEST_F(parameter_sets_test, damaged_sets_change_nothing) {
 
     for (const elements& e : std::initializer_list<elements>{
              {{"vps_reserved_three_2bits", 2}},
-             {{"vps_reserved_zero_6bits", 1}},
              {{"vps_reserved_0xffff_16bits", 0xFFFE}},
              {{"vps_max_sub_layers_minus1", 7}},
              {{"vps_num_layer_sets_minus1", 1024}},
@@ -469,6 +468,10 @@ TEST_F(parameter_sets_test, unsupported_features) {
           {"general_profile_compatibility_flags", 0}},
          {profile_space, level, compatibility, summary("SPS", 2)}},
         {{{"chroma_format_idc", 2}}, {"ERROR: Only chroma_format_idc 1 is supported.", summary("SPS", 1)}},
+        {{{"pic_width_in_luma_samples", 16384}, {"pic_height_in_luma_samples", 8704}}, {}},
+        {{{"pic_width_in_luma_samples", 16384}, {"pic_height_in_luma_samples", 8712}},
+         {"ERROR: Pictures with more luma samples than level 7.2 allows aren't supported.",
+          summary("SPS", 1)}},
         // Today's encoders set some of the reserved bits.
         {{{"general_reserved_zero_44bits", 1}, {"bit_depth_luma_minus8", 4}}, {}},
         {{{"bit_depth_luma_minus8", 5}, {"sps_extension_flag", 1}}, {}},
