@@ -201,6 +201,7 @@ void decoder_c::dispatch(std::span<const uint8_t> unit, uint32_t& status) {
     case eos_nut:
     case eob_nut:
         first_of_sequence_ = true;
+        receiving_ = false;
         break;
     case prefix_sei_nut:
     case suffix_sei_nut: {
@@ -212,6 +213,8 @@ void decoder_c::dispatch(std::span<const uint8_t> unit, uint32_t& status) {
         break;
     }
     case aud_nut:
+        receiving_ = false; // an access unit begins: no slice behind it belongs to the picture before
+        break;
     case fd_nut:
         break;
     default:
@@ -239,32 +242,38 @@ bool decoder_c::store_pps(bit_reader& reader) {
 
 void decoder_c::handle_slice(bit_reader& reader, bool first_segment) {
     if (!ready_) return prefix_sei_.clear();
-    // Until its picture has begun, a first segment and those behind it belong nowhere.
-    if (first_segment) receiving_ = false;
 
     const slice_context context{sets_, collector_.dropped_positions(), first_of_sequence_};
     if (!parse_slice_header(slice_, nal_, reader, context)) {
-        if (receiving_) current_->mark(picture_state::damaged);
+        // It may have begun a picture, or a slice: what depends on it has nothing to go on with.
+        receiving_ &= !first_segment;
+        header_fits_ = false;
         return refuse_slice(HEVCIN_ERROR_SLICE);
     }
     note(callbacks_->on_slice_header(slice_));
+    if (is_repeated(reader.rest())) return;
     if (first_segment) {
+        receiving_ = false; // until its picture has begun, it and the segments behind it belong nowhere
         if (!begin_picture()) return refuse_slice(HEVCIN_ERROR_PICTURE_START);
         receiving_ = true;
     }
 
     // All slices of a picture use the same PPS; with another one, even the addresses mean something else.
-    const bool foreign = !receiving_ || sets_.pps.current(slice_.slice_pic_parameter_set_id) != current_->pps;
-    switch (foreign ? Segments::placement::foreign : current_->add_segment(slice_, reader.rest())) {
-    case Segments::placement::added:
-        dpb_.build_ref_pic_lists(*current_);
-        break;
-    case Segments::placement::refused:
-        current_->mark(picture_state::damaged);
-        [[fallthrough]];
-    case Segments::placement::foreign:
-        refuse_slice(HEVCIN_ERROR_SLICE);
-    }
+    header_fits_ = receiving_ && (header_fits_ || !slice_.dependent_slice_segment_flag) &&
+                   sets_.pps.current(slice_.slice_pic_parameter_set_id) == current_->pps &&
+                   current_->add_segment(slice_, reader.rest());
+    if (!header_fits_) return refuse_slice(HEVCIN_ERROR_SLICE);
+    dpb_.build_ref_pic_lists(*current_);
+}
+
+// A slice segment that comes twice costs nothing. IRAP pictures that look alike may follow each other,
+// though.
+bool decoder_c::is_repeated(std::span<const uint8_t> data) {
+    if (!receiving_ || (slice_.first_slice_segment_in_pic_flag && is_irap(nal_.nal_unit_type))) return false;
+    const Segments& segments = current_->tree->segments;
+    if (!segments.holds(slice_, data)) return false;
+    copy_slice_header(slice_, segments[segments.count() - 1].header); // for dependent ones
+    return true;
 }
 
 void decoder_c::refuse_slice(hevcin_error code) {

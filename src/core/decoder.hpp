@@ -52,6 +52,7 @@ private:
     bool store_pps(bit_reader& reader);
 
     void handle_slice(bit_reader& reader, bool first_segment);
+    bool is_repeated(std::span<const uint8_t> data);
     void refuse_slice(hevcin_error code);
     // Starts the picture of the slice in hand and submits the one before. False when no picture is free.
     bool begin_picture();
@@ -93,6 +94,7 @@ private:
     uint32_t decode_counter_ = 0;
     bool first_of_sequence_ = true; // the next picture begins a coded video sequence
     bool receiving_ = false;        // current_ is the picture that the latest first slice began
+    bool header_fits_ = false;      // slice_ belongs to current_, and dependent segments can go on with it
     int32_t irap_poc_ = 0;          // of the last IRAP picture
     bool irap_no_rasl_output_ = false;
 

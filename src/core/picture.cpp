@@ -165,12 +165,12 @@ void picture_c::clear_new_buffers() {
     std::ranges::fill(samples_.span(), std::byte{0});
 }
 
-Segments::placement picture_c::add_segment(const slice_header_t& header, std::span<const uint8_t> data) {
-    const Segments::placement placement = tree->segments.add_segment(header, data);
+bool picture_c::add_segment(const slice_header_t& header, std::span<const uint8_t> data) {
+    const bool added = tree->segments.add_segment(header, data);
     for (uint32_t i = frame_info.slice_segment_count; i < tree->segments.count(); ++i)
         frame_info.slice_header[i] = &tree->segments[i].header;
     frame_info.slice_segment_count = tree->segments.count();
-    return placement;
+    return added;
 }
 
 void picture_c::advance(uint32_t ctb_address, ctu_state state) {

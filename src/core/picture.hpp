@@ -72,7 +72,7 @@ public:
     void clear_new_buffers();
 
     // Adds a slice segment; see Segments::add_segment().
-    Segments::placement add_segment(const slice_header_t& header, std::span<const uint8_t> data);
+    bool add_segment(const slice_header_t& header, std::span<const uint8_t> data);
 
     uint32_t ctu_count() const { return static_cast<uint32_t>(ctus_.size()); }
     bool reached(uint32_t ctb_address, ctu_state state) const { return ctus_[ctb_address].reached(state); }

@@ -1,6 +1,7 @@
 #include "core/segments.hpp"
 
 #include "core/picture.hpp"
+#include "core/slice_header.hpp"
 #include "core/slice_type.hpp"
 #include "platform/bitstream_error.hpp"
 
@@ -13,9 +14,7 @@ Segment::Segment(const allocator_pair& memory, picture_c& owner)
 
 bool Segment::assign(const slice_header_t& parsed, std::span<const uint8_t> bytes) {
     data_size_ = 0;
-    header = parsed;
-    // The slice's own reference picture set moves along with its header.
-    if (parsed.ref_pic_set == &parsed.own_set) header.ref_pic_set = &header.own_set;
+    copy_slice_header(header, parsed);
 
     cabac_init_type = header.slice_type;
     if (header.cabac_init_flag && header.slice_type != slice_i) cabac_init_type ^= 1;
@@ -44,25 +43,41 @@ Segments::Segments(const allocator_pair& memory, picture_c& picture)
       picture_(picture),
       segments_(memory) {}
 
-Segments::placement Segments::add_segment(const slice_header_t& header, std::span<const uint8_t> data) {
-    if (count_ == max_count) return placement::refused;
-    if (count_ == 0) {
-        if (!header.first_slice_segment_in_pic_flag) return placement::foreign;
-    } else {
-        const slice_header_t& first = segments_[0]->header;
-        const slice_header_t& last = segments_[count_ - 1]->header;
-        if (header.PicOrderCntVal != picture_.poc || header.nal.nal_unit_type != first.nal.nal_unit_type)
-            return placement::foreign;
-        const Tiles& tiles = Tiles::of(*picture_.pps);
-        if (tiles.to_tile_scan(header.slice_segment_address) <=
-            tiles.to_tile_scan(last.slice_segment_address))
-            return placement::refused;
-    }
+bool Segments::add_segment(const slice_header_t& header, std::span<const uint8_t> data) {
+    if (count_ == max_count) return false;
+    if (count_ ? !follows(header, segments_[count_ - 1]->header) : !header.first_slice_segment_in_pic_flag)
+        return false;
     if (count_ == segments_.size()) segments_.push_back(make_object<Segment>(picture_.memory(), picture_));
     const bool sound = segments_[count_]->assign(header, data);
     // Later segments belong to the picture that the first header began, even when its data are lost.
     if (sound || count_ == 0) ++count_;
-    return sound ? placement::added : placement::refused;
+    return sound;
+}
+
+// Where the first segment of the next picture is lost, its others seem to go on with this one.
+bool Segments::follows(const slice_header_t& header, const slice_header_t& last) const {
+    if (header.PicOrderCntVal != picture_.poc || header.nal.nal_unit_type != last.nal.nal_unit_type)
+        return false;
+    const Tiles& tiles = Tiles::of(*picture_.pps);
+    const uint32_t start = tiles.to_tile_scan(header.slice_segment_address);
+    if (start <= tiles.to_tile_scan(last.slice_segment_address)) return false;
+
+    // The last one has a substream for each tile or row of CTBs in which it lies.
+    const uint32_t width = picture_.sps->PicWidthInCtbsY;
+    const auto part = [&](uint32_t address) {
+        return picture_.pps->tiles_enabled_flag ? tiles.regions.region_of[address] : address / width;
+    };
+    return last.num_entry_point_offsets <=
+           part(tiles.to_raster(start - 1)) - part(last.slice_segment_address);
+}
+
+bool Segments::holds(const slice_header_t& header, std::span<const uint8_t> data) const {
+    const auto end = segments_.begin() + count_;
+    const auto same_place = std::find_if(segments_.begin(), end, [&](const auto& segment) {
+        return segment->header.slice_segment_address == header.slice_segment_address;
+    });
+    return same_place != end && (*same_place)->header.PicOrderCntVal == header.PicOrderCntVal &&
+           std::ranges::equal((*same_place)->data(), data);
 }
 
 void Segments::prepare(const Tiles& tiles) {

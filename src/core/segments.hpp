@@ -57,12 +57,12 @@ public:
 
     Segments(const allocator_pair& memory, picture_c& picture);
 
-    // `foreign`: it belongs to another picture. `refused`: it comes out of order, has no data or is one too
-    // many.
-    enum class placement { added, foreign, refused };
+    // In the order of arrival. False for a segment that belongs to another picture, comes out of order, has
+    // no data or is one too many.
+    bool add_segment(const slice_header_t& header, std::span<const uint8_t> data);
 
-    // In the order of arrival.
-    placement add_segment(const slice_header_t& header, std::span<const uint8_t> data);
+    // Has the same segment been added before?
+    bool holds(const slice_header_t& header, std::span<const uint8_t> data) const;
 
     // Builds the maps below, once all segments are there.
     void prepare(const Tiles& tiles);
@@ -79,6 +79,8 @@ public:
     host_vector<uint16_t> first_segment_of_slice; // and the number of segments as its last entry
 
 private:
+    bool follows(const slice_header_t& header, const slice_header_t& last) const;
+
     picture_c& picture_;
     host_vector<std::unique_ptr<Segment>> segments_;
     uint32_t count_ = 0;

@@ -352,13 +352,17 @@ bool parse_nal_header(nal_header_t& header, bit_reader& reader) {
 
 bool parse_slice_header(slice_header_t& header, const nal_header_t& nal, bit_reader& reader,
                         const slice_context& context) {
-    slice_header_t parsed = header;
-    if (parsed.ref_pic_set == &header.own_set) parsed.ref_pic_set = &parsed.own_set;
+    slice_header_t parsed;
+    copy_slice_header(parsed, header);
     parsed.nal = nal;
     if (!run_guarded([&] { slice_parser{parsed, reader, context}.parse(); })) return false;
-    header = parsed;
-    if (parsed.ref_pic_set == &parsed.own_set) header.ref_pic_set = &header.own_set;
+    copy_slice_header(header, parsed);
     return true;
+}
+
+void copy_slice_header(slice_header_t& to, const slice_header_t& from) {
+    to = from;
+    if (from.ref_pic_set == &from.own_set) to.ref_pic_set = &to.own_set;
 }
 
 } // namespace dec_hevc_core

@@ -27,4 +27,7 @@ struct slice_context {
 bool parse_slice_header(slice_header_t& header, const nal_header_t& nal, bit_reader& reader,
                         const slice_context& context);
 
+// Copies a header along with its own reference picture set.
+void copy_slice_header(slice_header_t& to, const slice_header_t& from);
+
 } // namespace dec_hevc_core

@@ -174,18 +174,51 @@ TEST_F(decoder_test, temporal_layers) {
     }
 }
 
+void push_unit(core_host& host, uint8_t type, const stream_bytes& payload) {
+    host.push(std::vector<uint8_t>{0, 0, 1, uint8_t(type << 1), 1});
+    host.push(payload);
+}
+
+// A slice of another sequence, of 14 bits and with a QP that 8 bits don't have, comes between two segments.
+TEST_F(decoder_test, dependent_segments_go_on_with_their_own_slice) {
+    core_host host;
+    push_unit(host, 32, write_vps());
+    push_unit(host, 33, write_sps());
+    push_unit(host, 33, write_sps({{"sps_seq_parameter_set_id", 1}, {"bit_depth_luma_minus8", 6}}));
+    push_unit(host, 34, write_pps({{"dependent_slice_segments_enabled_flag", 1}}));
+    push_unit(host, 34, write_pps({{"pps_pic_parameter_set_id", 1}, {"pps_seq_parameter_set_id", 1}}));
+    const auto push_slice = [&](bool first, unsigned pps, bool dependent, int qp_delta) {
+        bit_writer header;
+        header.u(2, first << 1);
+        header.ue(pps);
+        if (!first && pps == 0) header.u(1, dependent);
+        if (!first) header.u(5, 9); // slice_segment_address
+        if (!dependent) {
+            header.ue(2); // I slice
+            header.u(2, 0);
+            header.se(qp_delta);
+        }
+        stream_bytes unit = header.finish();
+        unit.insert(unit.end(), 9, 0x55);
+        push_unit(host, 20, unit);
+    };
+    push_slice(true, 0, false, 0);
+    push_slice(false, 1, false, -62);
+    push_slice(false, 0, true, 0);
+    host.finish();
+    EXPECT_EQ(host.errors[HEVCIN_ERROR_SLICE], 2u);
+    EXPECT_EQ(host.pocs, pocs{0});
+}
+
 // An SPS that wants to keep more pictures than H.265 allows, for as long as can be said.
 TEST_F(decoder_test, absurd_output_limits) {
     core_host host;
-    const auto push_unit = [&host](uint8_t type, const stream_bytes& payload) {
-        host.push(std::vector<uint8_t>{0, 0, 1, uint8_t(type << 1), 1});
-        host.push(payload);
-    };
-    push_unit(32, write_vps());
-    push_unit(33, write_sps({{"sps_max_dec_pic_buffering_minus1", 254},
-                             {"sps_max_num_reorder_pics", 255},
-                             {"sps_max_latency_increase_plus1", 0xFFFFFFFE}}));
-    push_unit(34, write_pps());
+    push_unit(host, 32, write_vps());
+    push_unit(host, 33,
+              write_sps({{"sps_max_dec_pic_buffering_minus1", 254},
+                         {"sps_max_num_reorder_pics", 255},
+                         {"sps_max_latency_increase_plus1", 0xFFFFFFFE}}));
+    push_unit(host, 34, write_pps());
     pocs expected(200);
     std::iota(expected.begin(), expected.end(), 0);
     for (const int poc : expected) {
@@ -196,7 +229,7 @@ TEST_F(decoder_test, absurd_output_limits) {
         header.u(7, 0b0110001); // an empty reference picture set, no temporal motion vectors, no SAO
         stream_bytes unit = header.finish();
         unit.push_back(0x80);
-        push_unit(1, unit);
+        push_unit(host, 1, unit);
     }
     host.finish();
     EXPECT_EQ(host.pocs, expected);

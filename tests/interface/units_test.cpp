@@ -1,0 +1,142 @@
+// Units that are lost, repeated or none of this decoder's business cost the pictures that lack them, and no
+// others.
+#include "host.hpp"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <functional>
+
+namespace {
+
+using unit = std::vector<uint8_t>; // with its start code
+using stream_units = std::vector<unit>;
+
+enum : int { vps = 32, pps = 34 };
+const unit access_unit_delimiter{0, 0, 1, 35 << 1, 1, 0x50}, end_of_sequence{0, 0, 1, 36 << 1, 1};
+
+int type_of(const unit& u) { return u[3] >> 1; }
+bool is_slice(const unit& u) { return type_of(u) < vps; }
+bool starts_picture(const unit& u) { return is_slice(u) && u[5] >> 7; }
+
+stream_units units_of(const std::string& name) {
+    const auto data = read_stream(name);
+    constexpr uint8_t start_code[] = {0, 0, 1};
+    stream_units units;
+    for (auto at = std::search(data.begin(), data.end(), start_code, start_code + 3); at != data.end();) {
+        const auto next = std::search(at + 3, data.end(), start_code, start_code + 3);
+        units.emplace_back(at, next);
+        at = next;
+    }
+    return units;
+}
+
+std::vector<uint8_t> joined(const stream_units& units) {
+    std::vector<uint8_t> data;
+    for (const unit& u : units) data.insert(data.end(), u.begin(), u.end());
+    return data;
+}
+
+// The same units, each followed by what `behind` adds.
+stream_units add_units(stream_units units,
+                       const std::function<void(stream_units& out, const unit&)>& behind) {
+    stream_units out;
+    for (const unit& u : units) {
+        out.push_back(u);
+        behind(out, u);
+    }
+    return out;
+}
+
+stream_units repeat_slices(stream_units units) {
+    return add_units(units, [](stream_units& out, const unit& u) {
+        if (is_slice(u) && !(starts_picture(u) && type_of(u) >= 16)) out.push_back(u);
+    });
+}
+
+stream_units repeat_pps_behind_slices(stream_units units) {
+    unit last;
+    return add_units(units, [last](stream_units& out, const unit& u) mutable {
+        if (type_of(u) == pps) last = u;
+        if (is_slice(u)) out.push_back(last);
+    });
+}
+
+// Announces a second layer and puts it behind each slice.
+stream_units add_layer(stream_units units) {
+    for (unit& u : units)
+        if (type_of(u) == vps) u[6] |= 0x10; // vps_max_layers_minus1
+    return add_units(units, [](stream_units& out, const unit& u) {
+        if (!is_slice(u)) return;
+        out.push_back(u);
+        out.back()[4] |= 1 << 3; // nuh_layer_id
+    });
+}
+
+// Puts `separator` in the place of the slice that starts a picture.
+template <int Picture> stream_units lose_first_slice(stream_units units, const unit& separator) {
+    auto first = std::find_if(units.begin(), units.end(), starts_picture);
+    for (int i = 0; i < Picture; ++i) first = std::find_if(first + 1, units.end(), starts_picture);
+    *first = separator;
+    return units;
+}
+template <int Picture> stream_units behind_delimiter(stream_units units) {
+    return lose_first_slice<Picture>(units, access_unit_delimiter);
+}
+template <int Picture> stream_units behind_end(stream_units units) {
+    return lose_first_slice<Picture>(units, end_of_sequence);
+}
+
+} // namespace
+
+TEST(units, cost_only_the_pictures_that_lack_them) {
+    const struct {
+        const char* name;
+        const char* stream;
+        stream_units (*edit)(stream_units);
+        int lost_picture; // -1: none
+    } cases[] = {
+        {"another layer", "slices_dependent_segments.hevc", add_layer, -1},
+        {"a PPS between slices", "slices_dependent_segments.hevc", repeat_pps_behind_slices, -1},
+        {"a PPS between slices with tiles", "tiles_slices_dependent_segments.hevc", repeat_pps_behind_slices,
+         -1},
+        {"every slice twice", "slices_dependent_segments.hevc", repeat_slices, -1},
+        {"a lost first slice behind a delimiter", "slices_intra.hevc", behind_delimiter<2>, 2},
+        {"a lost first slice behind an end", "slices_intra.hevc", behind_end<2>, 2},
+    };
+    for (const auto& c : cases) {
+        const auto units = units_of(c.stream);
+        host sound_host;
+        sound_host.command(CMD_SET_OPTIONS, HEVCIN_OPTION_OUTPUT_ORDER);
+        sound_host.command(CMD_START);
+        auto expected = play(sound_host, joined(units));
+        ASSERT_GT(expected.size(), 4u);
+        if (c.lost_picture >= 0) expected.erase(expected.begin() + c.lost_picture);
+
+        for (const uint32_t threading :
+             {HEVCIN_THREADING_OFF, HEVCIN_THREADING_PICTURES, HEVCIN_THREADING_REGIONS}) {
+            host host;
+            host.command(CMD_SET_OPTIONS, HEVCIN_OPTION_OUTPUT_ORDER);
+            host.command(CMD_SET_THREADING, threading);
+            host.command(CMD_START);
+            EXPECT_EQ(play(host, joined(c.edit(units))), expected) << c.name << ", threading " << threading;
+        }
+    }
+}
+
+TEST(units, skipped_for_speed_are_missed_by_no_other_picture) {
+    const auto data = read_stream("order_sub_layers.hevc");
+    const auto decode = [&data](uint32_t skip) {
+        host host;
+        host.command(CMD_START, skip);
+        return play(host, data);
+    };
+    const auto all = decode(HEVCIN_SKIP_NOTHING);
+    for (const uint32_t skip : {HEVCIN_SKIP_UNREFERENCED_B, HEVCIN_SKIP_UNREFERENCED}) {
+        const auto some = decode(skip);
+        EXPECT_LT(some.size(), all.size());
+        auto at = all.begin();
+        for (const luma_rows& picture : some) at = std::find(at, all.end(), picture);
+        EXPECT_NE(at, all.end()) << "skipping " << skip;
+    }
+}
