@@ -15,26 +15,20 @@ using u16 = uint16_t;
 template <class Sample> using planes_of = samples_of_planes<one_sample, Sample>;
 template <int Bits> using rgb_from = rgb_of_yuv<one_sample, Bits>;
 
-using rows = plane_rows;
 template <int... Count> constexpr std::array bits{Count...};
 
 template <class Sample, sample_order Order, int Shift = 0>
-constexpr rows samples{{{packed_row<planes_of<Sample>, whole_samples<Sample, Order, Shift>>}}};
+constexpr row_forms samples{packed_row<planes_of<Sample>, whole_samples<Sample, Order, Shift>>};
 
 template <class Sample, sample_order Order>
-constexpr rows second_plane{{{}, {packed_row<planes_of<Sample>, whole_samples<Sample, Order>>}}};
+constexpr row_forms second_plane{packed_row<planes_of<Sample>, whole_samples<Sample, Order>, 1>};
 
 template <class Sample, class Word, int Depth, std::array<int, 3> Bits, sample_order Order>
-constexpr rows fields{{{packed_row<planes_of<Sample>, bit_fields<Word, Depth, Bits, Order>>}}};
-
-template <class Source, class Sample>
-constexpr rows components{{{component_row<Source, Sample, 0>},
-                           {component_row<Source, Sample, 1>},
-                           {component_row<Source, Sample, 2>}}};
+constexpr row_forms fields{packed_row<planes_of<Sample>, bit_fields<Word, Depth, Bits, Order>>};
 
 // An RGB format of 8 bits is reached from RGB planes and straight from YUV.
-template <class Group> constexpr rows from_rgb{{{packed_row<planes_of<u8>, Group>}}};
-template <class Group> constexpr rows from_yuv{{{packed_row<rgb_from<8>, Group>}}};
+template <class Group> constexpr row_forms from_rgb{packed_row<planes_of<u8>, Group>};
+template <class Group> constexpr row_forms from_yuv{packed_row<rgb_from<8>, Group>};
 
 using argb_pixel = whole_samples<u8, "ARGB">;
 using bgra_pixel = whole_samples<u8, "BGRA">;
@@ -49,9 +43,9 @@ using y32f_pixel = whole_samples<float, "VUYA">;
 constexpr cell_end yuv_planes{yuv, planar}, rgb_planes{rgb, planar};
 
 constexpr conversion_cell conversion_cell_table[] = {
-    {yuv_planes, {yuv, cbcr8}, 8, second_plane<u8, "UV">},
-    {yuv_planes, {yuv, crcb8}, 8, second_plane<u8, "VU">},
-    {yuv_planes, {yuv, cbcr16}, 16, second_plane<u16, "UV">},
+    {yuv_planes, {yuv, cbcr8}, 8, second_plane<u8, "UV">, {}, true},
+    {yuv_planes, {yuv, crcb8}, 8, second_plane<u8, "VU">, {}, true},
+    {yuv_planes, {yuv, cbcr16}, 16, second_plane<u16, "UV">, {}, true},
     {yuv_planes, {yuv, ayuv}, 8, samples<u8, "AYUV">},
     {yuv_planes, {yuv, vuya}, 8, samples<u8, "VUYA">},
     {yuv_planes, {yuv, y410}, 16, fields<u16, uint32_t, 10, bits<10, 10, 10>, "UYVA">},
@@ -66,20 +60,20 @@ constexpr conversion_cell conversion_cell_table[] = {
     {yuv_planes, {yuv, v216}, 16, samples<u16, "UYVY">},
     {yuv_planes, {yuv, y41p}, 8, samples<u8, "UYVYUYVYYYYY">},
     {yuv_planes, {yuv, cljr}, 8, fields<u8, uint32_t, 8, bits<5, 6, 6>, "VUYYYY">},
-    {yuv_planes, {yuv, y32f}, 8, {{{packed_row<unit_yuv<one_sample>, y32f_pixel>}}}},
+    {yuv_planes, {yuv, y32f}, 8, {packed_row<unit_yuv<one_sample>, y32f_pixel>}},
 
-    {yuv_planes, {rgb, planar}, 8, components<rgb_from<8>, u8>},
-    {yuv_planes, {rgb, planar}, 14, components<rgb_from<14>, u16>}, // the first that fits is taken
-    {yuv_planes, {rgb, planar}, 16, components<rgb_from<16>, u16>},
+    {yuv_planes, {rgb, planar}, 8, {planar_row<rgb_from<8>, u8>}},
+    {yuv_planes, {rgb, planar}, 14, {planar_row<rgb_from<14>, u16>}}, // the first that fits is taken
+    {yuv_planes, {rgb, planar}, 16, {planar_row<rgb_from<16>, u16>}},
 
     {yuv_planes, {rgb, argb}, 8, from_yuv<argb_pixel>},
     {yuv_planes, {rgb, bgra}, 8, from_yuv<bgra_pixel>},
     {yuv_planes, {rgb, rgba}, 8, from_yuv<rgba_pixel>},
     {yuv_planes, {rgb, bgr4}, 8, from_yuv<bgr4_pixel>},
-    {yuv_planes, {rgb, bgr3}, 8, {{{packed_row_by_planes<rgb_from<8>, bgr3_pixel>}}}},
+    {yuv_planes, {rgb, bgr3}, 8, {packed_row_by_planes<rgb_from<8>, bgr3_pixel>}},
     {yuv_planes, {rgb, r555}, 8, from_yuv<r555_pixel>},
     {yuv_planes, {rgb, r565}, 8, from_yuv<r565_pixel>},
-    {yuv_planes, {rgb, b32f}, 8, {{{packed_row<unit_rgb_of_yuv<one_sample>, b32f_pixel>}}}},
+    {yuv_planes, {rgb, b32f}, 8, {packed_row<unit_rgb_of_yuv<one_sample>, b32f_pixel>}},
 
     {rgb_planes, {rgb, argb}, 8, from_rgb<argb_pixel>},
     {rgb_planes, {rgb, bgra}, 8, from_rgb<bgra_pixel>},
@@ -88,7 +82,7 @@ constexpr conversion_cell conversion_cell_table[] = {
     {rgb_planes, {rgb, bgr3}, 8, from_rgb<bgr3_pixel>},
     {rgb_planes, {rgb, r555}, 8, from_rgb<r555_pixel>},
     {rgb_planes, {rgb, r565}, 8, from_rgb<r565_pixel>},
-    {rgb_planes, {rgb, b32f}, 8, {{{packed_row<unit_rgb<one_sample>, b32f_pixel>}}}},
+    {rgb_planes, {rgb, b32f}, 8, {packed_row<unit_rgb<one_sample>, b32f_pixel>}},
     {rgb_planes, {rgb, b64a}, 16, samples<u16, "BGRA">},
 };
 

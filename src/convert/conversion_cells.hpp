@@ -5,11 +5,9 @@
 #include "convert/format_layout.hpp"
 #include "convert/sample_lane.hpp"
 
-#include <array>
-
-// Writes one row of a plane out of the rows of the source's planes. `count` is the number of samples of the
-// component that has most of them in the written row.
-using conversion_row = void (*)(uint8_t* out, row_inputs in, int count, const colour_parameters& colours);
+// Writes one row of each plane of the destination out of the rows of the source's planes: one, if packed, or
+// those of Y, Cb, Cr or R, G, B. `count` is the number of samples of the component that has most of them.
+using conversion_row = void (*)(row_outputs out, row_inputs in, int count, const colour_parameters& colours);
 
 // The same row for every processor and with vector instructions. Without the latter the compiler's own are as
 // good.
@@ -19,7 +17,6 @@ struct row_forms {
     explicit operator bool() const { return plain != nullptr; }
     conversion_row choose(bool plain_only) const { return sse2 && !plain_only ? sse2 : plain; }
 };
-using plane_rows = std::array<row_forms, 3>; // by plane of the destination; empty: it passes as it is
 
 struct cell_end {
     colour_model model;
@@ -34,10 +31,12 @@ struct conversion_cell {
     // Of the samples on both sides: up to 8, or more and up to 14 or 16. Planes have one size, or are
     // subsampled as the packed side is.
     uint8_t bits;
-    plane_rows rows;
-    plane_rows real_rows{}; // with colours in floating point; empty where that makes no difference
+    row_forms row;
+    row_forms real_row{}; // with colours in floating point; empty where that makes no difference
+    // Plane 0 is luma on both sides. It passes as it is, and the row knows of chroma only.
+    bool luma_passes = false;
 
-    const plane_rows& choose(bool real) const { return real && real_rows[0] ? real_rows : rows; }
+    const row_forms& choose(bool real) const { return real && real_row ? real_row : row; }
 };
 
 // Null when there is no direct way.

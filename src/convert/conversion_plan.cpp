@@ -26,8 +26,8 @@ public:
     depth_stage(const allocator_pair& memory, const component_plane& in, int out_depth, const range_map& map)
         : conversion_stage(memory), in_(in), map_(map), row_(range_map::row(in.depth, out_depth)) {}
 
-    void make_row(slice_rows& rows, int y, uint8_t* out) const override {
-        row_(out, rows.row(in_.plane, y), in_.width, map_);
+    void make_row(slice_rows& rows, int y, uint8_t* const* out) const override {
+        row_(out[0], rows.row(in_.plane, y), in_.width, map_);
     }
 
 private:
@@ -46,8 +46,8 @@ public:
           filter_(memory, in.width, width, tap_depth, levels),
           row_(filter_.row_of_columns(in.depth)) {}
 
-    void make_row(slice_rows& rows, int y, uint8_t* out) const override {
-        row_(out, rows.widened_row(in_.plane, y, resampling_filter::reach, in_.sample_size()), width_,
+    void make_row(slice_rows& rows, int y, uint8_t* const* out) const override {
+        row_(out[0], rows.widened_row(in_.plane, y, resampling_filter::reach, in_.sample_size()), width_,
              filter_);
     }
 
@@ -67,13 +67,13 @@ public:
           filter_(memory, in.height, height, tap_depth, levels),
           row_(filter_.row_of_rows(in.depth)) {}
 
-    void make_row(slice_rows& rows, int y, uint8_t* out) const override {
+    void make_row(slice_rows& rows, int y, uint8_t* const* out) const override {
         const resampling_filter::phase& phase = filter_.phases[y % filter_.out];
         const int first = y / filter_.out * filter_.in + phase.first_tap;
         std::array<const uint8_t*, resampling_filter::tap_count> taps;
         for (int tap = 0; tap < resampling_filter::tap_count; ++tap)
             taps[tap] = rows.row(in_.plane, first + tap);
-        row_(out, taps, in_.width, phase.taps, filter_);
+        row_(out[0], taps, in_.width, phase.taps, filter_);
     }
 
 private:
@@ -82,23 +82,30 @@ private:
     const resampling_filter::vertical_row row_;
 };
 
-// A row of a conversion cell.
 class cell_stage final : public conversion_stage {
 public:
-    cell_stage(const allocator_pair& memory, const std::array<int, 3>& in, conversion_row row, int count,
-               const colour_parameters& colours)
-        : conversion_stage(memory), in_(in), row_(row), count_(count), colours_(colours) {}
+    cell_stage(const allocator_pair& memory, const std::array<int, 3>& in, const conversion_cell& cell,
+               const conversion_options& options, int count, const colour_parameters& colours)
+        : conversion_stage(memory),
+          in_(in),
+          row_(cell.choose(options.use_float).choose(options.plain_rows)),
+          first_plane_(cell.luma_passes ? 1 : 0),
+          count_(count),
+          colours_(colours) {}
 
-    void make_row(slice_rows& rows, int y, uint8_t* out) const override {
+    void make_row(slice_rows& rows, int y, uint8_t* const* out) const override {
         std::array<const uint8_t*, 3> in{};
-        for (int plane = 0; plane < 3; ++plane)
-            if (in_[plane] != no_plane) in[plane] = rows.row(in_[plane], y);
-        row_(out, in.data(), count_, colours_);
+        for (int plane = first_plane_; plane < 3 && in_[plane] != no_plane; ++plane)
+            in[plane] = rows.row(in_[plane], y);
+        // These are the planes that the row makes.
+        const std::array<uint8_t*, 4> planes{nullptr, out[0], out[1], out[2]};
+        row_(planes.data() + 1 - first_plane_, in.data(), count_, colours_);
     }
 
 private:
     const std::array<int, 3> in_;
     const conversion_row row_;
+    const int first_plane_;
     const int count_;
     const colour_parameters& colours_;
 };
@@ -109,11 +116,11 @@ public:
     flat_stage(const allocator_pair& memory, int count, int depth, int value)
         : conversion_stage(memory), count_(count), depth_(depth), value_(value) {}
 
-    void make_row(slice_rows&, int, uint8_t* out) const override {
+    void make_row(slice_rows&, int, uint8_t* const* out) const override {
         if (depth_ > 8)
-            std::fill_n(reinterpret_cast<uint16_t*>(out), count_, static_cast<uint16_t>(value_));
+            std::fill_n(reinterpret_cast<uint16_t*>(out[0]), count_, static_cast<uint16_t>(value_));
         else
-            std::memset(out, value_, count_);
+            std::memset(out[0], value_, count_);
     }
 
 private:
@@ -136,9 +143,9 @@ public:
         for (int p = 0; p < 3; ++p) {
             const plane_shape_t& shape = source.layout.planes[p];
             if (p < source.layout.plane_count)
-                plan.planes.push_back({static_cast<int>(shape.row_bytes(source.width)),
-                                       static_cast<int>((source.height + shape.rows - 1) / shape.rows),
-                                       {}});
+                plan.planes.push_back(
+                    {.row_bytes = static_cast<int>(shape.row_bytes(source.width)),
+                     .rows = static_cast<int>((source.height + shape.rows - 1) / shape.rows)});
             else
                 plan.planes.push_back({});
         }
@@ -175,7 +182,8 @@ private:
 
     template <class Stage, class... Arguments>
     int add_plane(int row_bytes, int rows, const Arguments&... arguments) {
-        plan_.planes.push_back({row_bytes, rows, make_object<Stage>(memory_, arguments...)});
+        plan_.planes.push_back(
+            {.row_bytes = row_bytes, .rows = rows, .stage = make_object<Stage>(memory_, arguments...)});
         return static_cast<int>(plan_.planes.size()) - 1;
     }
 
@@ -257,23 +265,22 @@ private:
         return *plan_.colours.back();
     }
 
-    // The planes of the destination in one step from those that are given. One that is missing in the cell is
-    // the same on both sides, and no row of the others looks at it.
-    std::array<int, 3> add_cell(const conversion_cell& cell, std::array<int, 3> in, const format_layout& to,
-                                int width, int height) {
-        const plane_rows& rows = cell.choose(options_.use_float);
-        const colour_parameters& colours = add_colours(cell.from.model, cell.to.model, to.depth);
+    // The planes of a layout in one step from those that are given.
+    std::array<int, 3> add_cell(const conversion_cell& cell, const std::array<int, 3>& in,
+                                const format_layout& to, int width, int height) {
         std::array<int, 3> out = in;
-        for (int p = 0; p < to.plane_count; ++p)
-            if (!rows[p]) in[p] = no_plane;
-        for (int p = 0; p < to.plane_count; ++p) {
-            if (!rows[p]) continue;
+        const int first = cell.luma_passes ? 1 : 0;
+        const int count = width / to.subsampling(first).x;
+        const colour_parameters& colours = add_colours(cell.from.model, cell.to.model, to.depth);
+        for (int p = first; p < to.plane_count; ++p) {
             const plane_shape_t& shape = to.planes[p];
-            const subsampling_t s = to.subsampling(p);
-            out[p] = add_plane<cell_stage>(static_cast<int>(shape.row_bytes(width)),
-                                           (height + shape.rows - 1) / shape.rows, in,
-                                           rows[p].choose(options_.plain_rows), width / s.x, colours);
+            out[p] = static_cast<int>(plan_.planes.size());
+            plan_.planes.push_back({.row_bytes = static_cast<int>(shape.row_bytes(width)),
+                                    .rows = (height + shape.rows - 1) / shape.rows,
+                                    .stage = {},
+                                    .made_with_last = p > first});
         }
+        plan_.planes[out[first]].stage = make_object<cell_stage>(memory_, in, cell, options_, count, colours);
         return out;
     }
 
@@ -326,8 +333,8 @@ private:
         if (format_.model == colour_model::yuv) component.subsampling = format_.chroma;
         component.width = (source_.width + component.subsampling.x - 1) / component.subsampling.x;
         component.height = (source_.height + component.subsampling.y - 1) / component.subsampling.y;
-        component.plane = add_plane<flat_stage>(component.width * component.sample_size(), 1, component.width,
-                                                component.depth, 1 << (component.depth - 1));
+        component.plane = add_plane<flat_stage>(component.width * component.sample_size(), component.height,
+                                                component.width, component.depth, 1 << (component.depth - 1));
     }
 
     const conversion_cell* packing_cell() const {

@@ -130,13 +130,20 @@ template <class Lane> struct unit_rgb_of_yuv : rgb_of_yuv<Lane, 8> {
     }
 };
 
-// One component as a plane of its own.
-template <class Source, class Sample, int Component>
-void component_row(uint8_t* out, row_inputs in, int count, const colour_parameters& colours) {
-    const Source source(in, colours);
+template <int Component, class Sample, class Source>
+void put_component(uint8_t* out, const Source& source, int count) {
     for (int column = 0; column < count; column += Source::lane::width)
         Source::lane::template store<Sample>(out + column * sizeof(Sample),
                                              source.template get<Component>(column));
+}
+
+// Each component as a plane of its own.
+template <class Source, class Sample>
+void planar_row(row_outputs out, row_inputs in, int count, const colour_parameters& colours) {
+    const Source source(in, colours);
+    put_component<0, Sample>(out[0], source, count);
+    put_component<1, Sample>(out[1], source, count);
+    put_component<2, Sample>(out[2], source, count);
 }
 
 // Samples one after another, each shifted to the left.
@@ -220,9 +227,10 @@ public:
 };
 
 // The whole row. `count` is the number of samples of the component that has most of them.
-template <class Source, class Group>
-void packed_row(uint8_t* out, row_inputs in, int count, const colour_parameters& colours) {
+template <class Source, class Group, int Plane = 0>
+void packed_row(row_outputs planes, row_inputs in, int count, const colour_parameters& colours) {
     constexpr int columns = Group::order.columns();
+    uint8_t* out = planes[Plane];
     const Source source(in, colours);
     int group = 0;
     for (; group < count / columns; group += Source::lane::width, out += Group::size * Source::lane::width)
@@ -248,17 +256,15 @@ void packed_row(uint8_t* out, row_inputs in, int count, const colour_parameters&
 // As compilers make no vector instructions for pixels of three bytes, this makes planes of some columns
 // first.
 template <class Source, class Group>
-void packed_row_by_planes(uint8_t* out, row_inputs in, int count, const colour_parameters& colours) {
+void packed_row_by_planes(row_outputs out, row_inputs in, int count, const colour_parameters& colours) {
     constexpr int columns = 512;
     uint8_t made[3][columns];
-    const uint8_t* const planes[]{made[0], made[1], made[2]};
+    uint8_t* const planes[]{made[0], made[1], made[2]};
     for (int first = 0; first < count; first += columns) {
         const int width = std::min(columns, count - first);
         const uint8_t* const from[]{in[0] + first, in[1] + first, in[2] + first};
-        component_row<Source, uint8_t, 0>(made[0], from, width, colours);
-        component_row<Source, uint8_t, 1>(made[1], from, width, colours);
-        component_row<Source, uint8_t, 2>(made[2], from, width, colours);
-        packed_row<samples_of_planes<typename Source::lane, uint8_t>, Group>(out + first * Group::size,
-                                                                             planes, width, colours);
+        planar_row<Source, uint8_t>(planes, from, width, colours);
+        uint8_t* const to[]{out[0] + first * Group::size};
+        packed_row<samples_of_planes<typename Source::lane, uint8_t>, Group>(to, planes, width, colours);
     }
 }

@@ -81,12 +81,15 @@ void pixel_converter_c::convert_slice(int slice) {
     slice_rows& rows = slices_[slice];
     rows.begin(source_);
     const format_layout& layout = destination_.format.layout;
+    for (int plane = 0; plane < layout.plane_count; ++plane) {
+        const auto factor = layout.planes[plane].rows;
+        rows.set_destination(plan_.destination[plane], destination_.planes[plane],
+                             destination_.strides[plane], static_cast<int>(begin / factor),
+                             static_cast<int>(end / factor));
+    }
     for (uint32_t y = begin; y < end; ++y)
         for (int plane = 0; plane < layout.plane_count; ++plane) {
             const uint32_t factor = layout.planes[plane].rows;
-            if (y % factor) continue;
-            const auto row = static_cast<int>(y / factor);
-            rows.write_row(plan_.destination[plane], row,
-                           destination_.planes[plane] + row * destination_.strides[plane]);
+            if (y % factor == 0) rows.write_row(plan_.destination[plane], static_cast<int>(y / factor));
         }
 }

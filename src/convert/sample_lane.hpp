@@ -6,8 +6,9 @@
 #include <cstring>
 #include <type_traits>
 
-// One row of each component. Those that a row template does not use may be null.
+// One row of each plane. Those that a row template does not use may be null.
 using row_inputs = const uint8_t* const*;
+using row_outputs = uint8_t* const*;
 
 // Samples of at most so many bits (8, 14 or 16) and the numbers that they are computed with. The narrower
 // these are, the more of them compilers put into a vector register.

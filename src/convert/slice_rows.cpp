@@ -18,7 +18,7 @@ slice_rows::slice_rows(const allocator_pair& memory, const conversion_planes& pl
     for (size_t i = 0; i < planes.size(); ++i) {
         const size_t row_bytes = round_up(static_cast<size_t>(planes[i].row_bytes));
         longest = std::max(longest, row_bytes);
-        if (!planes[i].stage) continue;
+        if (!planes[i].stage && !planes[i].made_with_last) continue;
         kept_[i].first = size;
         kept_[i].stride = row_bytes;
         size += row_bytes * kept_rows;
@@ -29,22 +29,44 @@ slice_rows::slice_rows(const allocator_pair& memory, const conversion_planes& pl
 
 void slice_rows::begin(const frame_descriptor& source) {
     source_ = &source;
-    for (kept_plane& plane : kept_) plane.y.fill(-1);
+    for (kept_plane& plane : kept_) {
+        plane.y.fill(-1);
+        plane.destination_end = plane.destination_begin = 0;
+    }
+}
+
+void slice_rows::set_destination(int plane, uint8_t* first, ptrdiff_t stride, int begin, int end) {
+    kept_plane& kept = kept_[plane];
+    kept.destination = first;
+    kept.destination_stride = stride;
+    kept.destination_begin = begin;
+    kept.destination_end = end;
+}
+
+// Rows of the destination are made where they belong.
+uint8_t* slice_rows::place_of(const kept_plane& plane, int y) {
+    if (y >= plane.destination_begin && y < plane.destination_end)
+        return plane.destination + y * plane.destination_stride;
+    return buffer_.data() + plane.first + y % kept_rows * plane.stride;
 }
 
 const uint8_t* slice_rows::row(int plane, int y) {
-    const conversion_plane& made = planes_[plane];
-    y = std::clamp(y, 0, made.rows - 1);
-    if (!made.stage) return source_->planes[plane] + y * source_->strides[plane];
+    y = std::clamp(y, 0, planes_[plane].rows - 1);
+    if (plane < 3) return source_->planes[plane] + y * source_->strides[plane];
+    if (kept_[plane].y[y % kept_rows] != y) make_row(plane, y);
+    return place_of(kept_[plane], y);
+}
 
-    kept_plane& kept = kept_[plane];
-    const int place = y % kept_rows;
-    uint8_t* row = buffer_.data() + kept.first + place * kept.stride;
-    if (kept.y[place] != y) {
-        made.stage->make_row(*this, y, row);
-        kept.y[place] = y;
-    }
-    return row;
+void slice_rows::make_row(int plane, int y) {
+    while (planes_[plane].made_with_last) --plane;
+    std::array<uint8_t*, 3> out{};
+    size_t count = 0;
+    do {
+        out[count] = place_of(kept_[plane + count], y);
+        ++count;
+    } while (plane + count < planes_.size() && planes_[plane + count].made_with_last);
+    planes_[plane].stage->make_row(*this, y, out.data());
+    for (size_t i = 0; i < count; ++i) kept_[plane + i].y[y % kept_rows] = y;
 }
 
 const uint8_t* slice_rows::widened_row(int plane, int y, int samples, int sample_size) {
@@ -59,10 +81,7 @@ const uint8_t* slice_rows::widened_row(int plane, int y, int samples, int sample
     return out;
 }
 
-void slice_rows::write_row(int plane, int y, uint8_t* out) {
-    const conversion_plane& made = planes_[plane];
-    if (made.stage)
-        made.stage->make_row(*this, y, out);
-    else
-        std::memcpy(out, row(plane, y), made.row_bytes);
+void slice_rows::write_row(int plane, int y) {
+    const uint8_t* made = row(plane, y);
+    if (plane < 3) std::memcpy(place_of(kept_[plane], y), made, planes_[plane].row_bytes);
 }

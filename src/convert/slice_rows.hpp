@@ -12,17 +12,19 @@
 
 class slice_rows;
 
-// Makes the rows of one plane out of those of earlier planes. Slices share it and never change it.
+// Makes the rows of one plane, or of some planes at a time, out of those of earlier planes. Slices share it
+// and never change it.
 class conversion_stage : public CExtAllacator {
 public:
     using CExtAllacator::CExtAllacator;
-    virtual void make_row(slice_rows& rows, int y, uint8_t* out) const = 0;
+    virtual void make_row(slice_rows& rows, int y, uint8_t* const* out) const = 0;
 };
 
 // The first three planes are the source's, without a stage.
 struct conversion_plane {
-    int row_bytes, rows;
-    std::unique_ptr<conversion_stage> stage;
+    int row_bytes = 0, rows = 0;
+    std::unique_ptr<conversion_stage> stage{};
+    bool made_with_last = false; // by the stage of the plane before it
 };
 using conversion_planes = std::vector<conversion_plane, host_allocator_of<conversion_plane>>;
 
@@ -41,13 +43,22 @@ public:
     // Like row(), with `samples` repetitions of the first and the last sample in front of it and behind it.
     // Stays valid until the next call.
     const uint8_t* widened_row(int plane, int y, int samples, int sample_size);
-    void write_row(int plane, int y, uint8_t* out);
+
+    // Rows from `begin` to before `end` are wanted in the destination, and write_row brings them there.
+    void set_destination(int plane, uint8_t* first, ptrdiff_t stride, int begin, int end);
+    void write_row(int plane, int y);
 
 private:
     struct kept_plane {
         size_t first = 0, stride = 0; // in buffer_
         std::array<int, kept_rows> y;
+        uint8_t* destination = nullptr;
+        ptrdiff_t destination_stride = 0;
+        int destination_begin = 0, destination_end = 0;
     };
+
+    uint8_t* place_of(const kept_plane& plane, int y);
+    void make_row(int plane, int y);
 
     const conversion_planes& planes_;
     const frame_descriptor* source_ = nullptr;
