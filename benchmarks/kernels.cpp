@@ -110,20 +110,23 @@ void report_kernels(const std::vector<stream>&, const report_options& options) {
     combine("weighted sum of two", &inter_kernel_tables::inter_bi_weighted_table);
 
     family("intra, angular", options.rounds)
-        .measure(slow.intra_angular, fast.intra_angular,
+        .measure(slow.intra.intra_angular_table, fast.intra.intra_angular_table,
                  [&](intra_angular_fn kernel, size_t, size_t, size_t vertical) {
                      kernel(memory.out(), memory.in(), vertical ? 29 : 5, scratch::stride);
                  });
     family("intra, planar", options.rounds)
-        .measure(slow.intra_planar, fast.intra_planar, [&](intra_two_ref_fn kernel, size_t, size_t) {
-            kernel(memory.out(), memory.in(), memory.in(), scratch::stride);
-        });
+        .measure(slow.intra.intra_planar_table, fast.intra.intra_planar_table,
+                 [&](intra_two_ref_fn kernel, size_t, size_t) {
+                     kernel(memory.out(), memory.in(), memory.in(), scratch::stride);
+                 });
     family("scaling of levels", options.rounds)
-        .measure(slow.dequant, fast.dequant, [&](dequant_fn kernel, size_t, size_t) {
-            kernel(memory.levels.data(), memory.deltas.data(), memory.coded, 57, 4, 6, 16, memory.factors);
-        });
+        .measure(slow.residual.dequant_table, fast.residual.dequant_table,
+                 [&](dequant_fn kernel, size_t, size_t) {
+                     kernel(memory.levels.data(), memory.deltas.data(), memory.coded, 57, 4, 6, 16,
+                            memory.factors);
+                 });
     family("inverse transform", options.rounds)
-        .measure(slow.inv_transform_add, fast.inv_transform_add,
+        .measure(slow.residual.inv_transform_add_table, fast.residual.inv_transform_add_table,
                  [&](inv_transform_add_fn kernel, size_t, size_t) {
                      kernel(memory.out(), memory.levels.data(), memory.coded, scratch::stride);
                  });
@@ -136,8 +139,8 @@ void report_kernels(const std::vector<stream>&, const report_options& options) {
             kernel(memory.out(), scratch::stride, segments.data(), 0xFF);
         });
     };
-    deblock("deblocking of luma", slow.deblock_luma, fast.deblock_luma, luma_segment{64, 10, 10, 10});
-    deblock("deblocking of chroma", slow.deblock_chroma, fast.deblock_chroma, chroma_segment{10, 10});
+    deblock("deblocking of luma", slow.deblock.luma, fast.deblock.luma, luma_segment{64, 10, 10, 10});
+    deblock("deblocking of chroma", slow.deblock.chroma, fast.deblock.chroma, chroma_segment{10, 10});
 
     const auto sao = [&]<class Sample>(Sample, const char* name, const sao_kernel_table<Sample>& slow,
                                        const sao_kernel_table<Sample>& fast) {
@@ -151,6 +154,6 @@ void report_kernels(const std::vector<stream>&, const report_options& options) {
                 kernel(area, params, 56, 56);
             });
     };
-    sao(uint8_t{}, "SAO, 8 bits", slow.sao_8, fast.sao_8);
-    sao(uint16_t{}, "SAO, more bits", slow.sao_16, fast.sao_16);
+    sao(uint8_t{}, "SAO, 8 bits", slow.sao.samples_8, fast.sao.samples_8);
+    sao(uint16_t{}, "SAO, more bits", slow.sao.samples_16, fast.sao.samples_16);
 }

@@ -159,7 +159,8 @@ void BaseCtuDecoder::add_residual(const cu_record& cu, const block& unit, unsign
     const int16_t* levels = this->levels(component, unit);
     std::byte* dst = samples(component, unit.x, unit.y);
     if (cu.is(cu_record::transquant_bypass))
-        return bypass_add_table[plane.depth - 8][log2_size - 2](levels, dst, uint16_t(plane.stride));
+        return residual_kernels.bypass_add_table[plane.depth - 8][log2_size - 2](levels, dst,
+                                                                                 uint16_t(plane.stride));
 
     // 8.6.1
     const pps_t& pps = *ctu_->pps;

@@ -24,8 +24,8 @@ bool smooth(intra_references<Sample>& smoothed, intra_references<Sample>& refs, 
         return std::abs(run[-1] + run[63] - 2 * run[31]) < 1 << (bit_depth - 5);
     };
     const bool strong = strong_enabled && log2_size == 5 && flat(refs.top()) && flat(refs.left());
-    const auto kernel = strong ? intra_strong_smooth_table[bit_depth - 8]
-                               : intra_ref_smooth_table[bit_depth - 8][log2_size - 3];
+    const auto kernel = strong ? intra_kernels.intra_strong_smooth_table[bit_depth - 8]
+                               : intra_kernels.intra_ref_smooth_table[bit_depth - 8][log2_size - 3];
     kernel(smoothed.top(), smoothed.left(), refs.top(), refs.left());
     return true;
 }
@@ -64,30 +64,30 @@ void intra_predict_block(Sample* dst, uint16_t stride, unsigned mode, int log2_s
 
     switch (mode) {
     case 0:
-        return intra_planar_table[depth][size](dst, top, left, stride);
+        return intra_kernels.intra_planar_table[depth][size](dst, top, left, stride);
     case 1:
-        return intra_dc_table[depth][size][luma](dst, top, left, stride);
+        return intra_kernels.intra_dc_table[depth][size][luma](dst, top, left, stride);
     case 2:
-        return intra_diagonal_table[depth][size][0](dst, left, stride);
+        return intra_kernels.intra_diagonal_table[depth][size][0](dst, left, stride);
     case 34:
-        return intra_diagonal_table[depth][size][2](dst, top, stride);
+        return intra_kernels.intra_diagonal_table[depth][size][2](dst, top, stride);
     case 10:
     case 26: {
         const bool vertical = mode == 26;
         if (luma && log2_size < 5)
-            return intra_hv_filtered_table[depth][size][vertical](dst, top, left, stride);
-        return intra_hv_table[depth][size][vertical](dst, vertical ? top : left, stride);
+            return intra_kernels.intra_hv_filtered_table[depth][size][vertical](dst, top, left, stride);
+        return intra_kernels.intra_hv_table[depth][size][vertical](dst, vertical ? top : left, stride);
     }
     }
 
     const bool vertical = mode >= 18;
     const Sample *main = vertical ? top : left, *side = vertical ? left : top;
     if (intra_pred_angle_table[mode] > 0)
-        return intra_angular_table[depth][size][vertical](dst, main, uint8_t(mode), stride);
+        return intra_kernels.intra_angular_table[depth][size][vertical](dst, main, uint8_t(mode), stride);
 
     intra_detail::projected_reference<Sample> line(main, side, mode, 1 << log2_size);
-    if (mode == 18) return intra_diagonal_table[depth][size][1](dst, line.start(), stride);
-    intra_angular_table[depth][size][vertical](dst, line.start(), uint8_t(mode), stride);
+    if (mode == 18) return intra_kernels.intra_diagonal_table[depth][size][1](dst, line.start(), stride);
+    intra_kernels.intra_angular_table[depth][size][vertical](dst, line.start(), uint8_t(mode), stride);
 }
 
 } // namespace dec_hevc_core

@@ -40,6 +40,12 @@ template <class Table, class Pick, class... Index> consteval Table make_table(Pi
     (std::make_index_sequence<std::tuple_size_v<Table>>{});
 }
 
+// The same for a table whose type its place tells: .some_table = slots(pick).
+template <class Pick> struct slots {
+    constexpr explicit slots(Pick) {}
+    template <class Table> constexpr operator Table() const { return make_table<Table>(Pick{}); }
+};
+
 // Puts the kernels of `faster` into a table, or a structure of tables, and leaves the slots that it has none
 // for.
 template <class Tables> void overlay(Tables& tables, const Tables& faster) {

@@ -2,8 +2,7 @@
 
 namespace hevc::decoder::Filter {
 
-using dec_hevc_core::deblock_chroma_kernels;
-using dec_hevc_core::deblock_luma_kernels;
+using dec_hevc_core::deblock_kernels;
 
 void deblocker::deblock(const ctu_surroundings& around, bool finishing) {
     finder_.find(around, finishing, edges_);
@@ -20,13 +19,13 @@ void deblocker::deblock(const ctu_surroundings& around, bool finishing) {
         const picture_plane& luma = picture_->planes[0];
         for (int step = 0; step < ctb / 8; ++step)
             if (const auto& edge = edges_.luma[direction][step]; edge.active)
-                deblock_luma_kernels[direction][luma.depth - 8](start(luma, step, ctb, 8), luma.stride,
+                deblock_kernels.luma[direction][luma.depth - 8](start(luma, step, ctb, 8), luma.stride,
                                                                 edge.segment.data(), edge.active);
         for (int step = 0; step < ctb / 16; ++step)
             if (const auto& edge = edges_.chroma[direction][step]; edge.active)
                 for (int c = 0; c < 2; ++c) {
                     const picture_plane& plane = picture_->planes[c + 1];
-                    deblock_chroma_kernels[direction][plane.depth - 8](
+                    deblock_kernels.chroma[direction][plane.depth - 8](
                         start(plane, step, ctb / 2, 4), plane.stride, edge.segment[c].data(), edge.active);
                 }
     }

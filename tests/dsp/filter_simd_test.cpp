@@ -1,4 +1,4 @@
-#include "dsp/filter/kernel_sets.hpp"
+#include "dsp/kernel_sets.hpp"
 #include "platform/processor.hpp"
 
 #include <gtest/gtest.h>
@@ -69,9 +69,9 @@ template <class Table> void check_edges(const char* plane, const Table& portable
         }
 }
 
-void check_deblocking(const deblock_kernel_set& set) {
-    check_edges("luma", deblock_luma_kernels, set.luma);
-    check_edges("chroma", deblock_chroma_kernels, set.chroma);
+void check_deblocking(const deblock_kernel_tables& set) {
+    check_edges("luma", deblock_kernels.luma, set.luma);
+    check_edges("chroma", deblock_kernels.chroma, set.chroma);
 }
 
 template <class Sample>
@@ -117,9 +117,9 @@ void check_slots(const sao_kernel_table<Sample>& portable, const sao_kernel_tabl
             }
 }
 
-void check_sao(const sao_kernel_set& set) {
-    check_slots<uint8_t>(sao_kernels_8, set.samples_8);
-    check_slots<uint16_t>(sao_kernels_16, set.samples_16);
+void check_sao(const sao_kernel_tables& set) {
+    check_slots<uint8_t>(sao_kernels.samples_8, set.samples_8);
+    check_slots<uint16_t>(sao_kernels.samples_16, set.samples_16);
 }
 
 TEST(FilterSimd, Sse2DeblocksLikePortableKernels) { check_deblocking(deblock_kernels_sse2); }

@@ -1,6 +1,6 @@
 #include "dsp/inter/filter_coefficients.hpp"
 #include "dsp/inter/inter_predict.hpp"
-#include "dsp/inter/kernel_sets.hpp"
+#include "dsp/kernel_sets.hpp"
 #include "platform/processor.hpp"
 
 #include <gtest/gtest.h>

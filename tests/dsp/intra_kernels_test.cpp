@@ -94,17 +94,17 @@ void predict(neighbours& p, int mode, bool luma, int depth, Sample* dst, uint16_
                 (vertical ? left : top).data()[((x * intra_inv_angle_table[mode - 11] + 128) >> 8) - 1];
 
     if (mode == 0)
-        intra_planar_table[row][size](dst, top.data(), left.data(), stride);
+        intra_kernels.intra_planar_table[row][size](dst, top.data(), left.data(), stride);
     else if (mode == 1)
-        intra_dc_table[row][size][luma](dst, top.data(), left.data(), stride);
+        intra_kernels.intra_dc_table[row][size][luma](dst, top.data(), left.data(), stride);
     else if (mode % 16 == 2)
-        intra_diagonal_table[row][size][mode / 16](dst, main.data(), stride);
+        intra_kernels.intra_diagonal_table[row][size][mode / 16](dst, main.data(), stride);
     else if (mode % 16 != 10)
-        intra_angular_table[row][size][vertical](dst, main.data(), uint8_t(mode), stride);
+        intra_kernels.intra_angular_table[row][size][vertical](dst, main.data(), uint8_t(mode), stride);
     else if (luma)
-        intra_hv_filtered_table[row][size][vertical](dst, top.data(), left.data(), stride);
+        intra_kernels.intra_hv_filtered_table[row][size][vertical](dst, top.data(), left.data(), stride);
     else
-        intra_hv_table[row][size][vertical](dst, main.data(), stride);
+        intra_kernels.intra_hv_table[row][size][vertical](dst, main.data(), stride);
 }
 
 template <class Sample> void check_prediction(int depth) {
@@ -140,10 +140,10 @@ template <class Sample> void check_smoothing(int depth, bool strong) {
             sample_run<Sample> top(-1, 2 * n - 1, [&](int i) { return p.top(i); });
             sample_run<Sample> left(-1, 2 * n - 1, [&](int i) { return p.left(i); });
             sample_run<Sample> top_out(0, 0, [](int) { return 0; }), left_out = top_out;
-            const auto smooth = strong ? intra_strong_smooth_table[depth - 8]
-                                       : intra_ref_smooth_table[depth - 8][n == 8    ? 0
-                                                                           : n == 16 ? 1
-                                                                                     : 2];
+            const auto smooth = strong ? intra_kernels.intra_strong_smooth_table[depth - 8]
+                                       : intra_kernels.intra_ref_smooth_table[depth - 8][n == 8    ? 0
+                                                                                         : n == 16 ? 1
+                                                                                                   : 2];
             smooth(top_out.data(), left_out.data(), top.data(), left.data());
             const sample_run<Sample> want_top(-1, 2 * n - 1, [&](int i) { return want.top(i); });
             const sample_run<Sample> want_left(-1, 2 * n - 1, [&](int i) { return want.left(i); });

@@ -1,5 +1,4 @@
-#include "dsp/intra/kernel_sets.hpp"
-#include "dsp/residual/kernel_sets.hpp"
+#include "dsp/kernel_sets.hpp"
 #include "platform/processor.hpp"
 
 #include <gtest/gtest.h>
@@ -69,29 +68,30 @@ void overwrite_uncoded(std::vector<int16_t>& values, int stride, int size, uint6
             if (!(coded >> y / 4 * 8 & (rows ? 0xFF : 1 << x / 4))) values[y * stride + x] = value;
 }
 
-void check_residual(const residual_kernel_set& simd) {
+void check_residual(const residual_kernel_tables& simd) {
+    for_each_slot(residual_kernels.dequant_table, simd.dequant_table,
+                  [](dequant_fn portable, dequant_fn faster, int lists, int row) {
+                      const int size = 4 << row;
+                      static constexpr int scales[6] = {40, 45, 51, 57, 64, 72};
+                      for (int n = 0; n < 600; n++) {
+                          const uint64_t coded = random_coded(size, n % patterns);
+                          auto levels = random_values<int16_t>(size * size, -32768, 32767, n % 2);
+                          overwrite_uncoded(levels, size, size, coded, false, 0);
+                          const auto factors = random_values<uint8_t>(64, 1, 255, int(random_bits() % 2));
+                          std::vector<int16_t> want(32 * residual_block_stride, 77), got = want;
+                          const int scale = scales[n % 6], left = n / 6 % 15,
+                                    right = 1 + int(random_bits() % 14);
+                          const auto dc = uint8_t(1 + random_bits() % 255);
+                          portable(levels.data(), want.data(), coded, scale, left, right, dc, factors.data());
+                          faster(levels.data(), got.data(), coded, scale, left, right, dc, factors.data());
+                          for (auto* block : {&want, &got})
+                              overwrite_uncoded(*block, residual_block_stride, size, coded, true, 77);
+                          ASSERT_EQ(got, want) << "lists " << lists << ", size " << size << ", shifts "
+                                               << left << " and " << right;
+                      }
+                  });
     for_each_slot(
-        dequant_table, simd.dequant, [](dequant_fn portable, dequant_fn faster, int lists, int row) {
-            const int size = 4 << row;
-            static constexpr int scales[6] = {40, 45, 51, 57, 64, 72};
-            for (int n = 0; n < 600; n++) {
-                const uint64_t coded = random_coded(size, n % patterns);
-                auto levels = random_values<int16_t>(size * size, -32768, 32767, n % 2);
-                overwrite_uncoded(levels, size, size, coded, false, 0);
-                const auto factors = random_values<uint8_t>(64, 1, 255, int(random_bits() % 2));
-                std::vector<int16_t> want(32 * residual_block_stride, 77), got = want;
-                const int scale = scales[n % 6], left = n / 6 % 15, right = 1 + int(random_bits() % 14);
-                const auto dc = uint8_t(1 + random_bits() % 255);
-                portable(levels.data(), want.data(), coded, scale, left, right, dc, factors.data());
-                faster(levels.data(), got.data(), coded, scale, left, right, dc, factors.data());
-                for (auto* block : {&want, &got})
-                    overwrite_uncoded(*block, residual_block_stride, size, coded, true, 77);
-                ASSERT_EQ(got, want) << "lists " << lists << ", size " << size << ", shifts " << left
-                                     << " and " << right;
-            }
-        });
-    for_each_slot(
-        inv_transform_add_table, simd.inv_transform_add,
+        residual_kernels.inv_transform_add_table, simd.inv_transform_add_table,
         [](inv_transform_add_fn portable, inv_transform_add_fn faster, int row, int kind) {
             SCOPED_TRACE(std::to_string(8 + row) + " bits, kind " + std::to_string(kind));
             for (int n = 0; n < 300; n++) {
@@ -108,12 +108,12 @@ void check_residual(const residual_kernel_set& simd) {
         });
 }
 
-void check_intra(const intra_kernel_set& simd) {
+void check_intra(const intra_kernel_tables& simd) {
     // neighbours of either sample size, with an index of -33 to 65 from the middle
     auto neighbours = [](int row, int n) {
         return random_values<uint16_t>(140, 0, row ? (256 << row) - 1 : 0xFFFF, n % 2);
     };
-    for_each_slot(intra_angular_table, simd.angular,
+    for_each_slot(intra_kernels.intra_angular_table, simd.intra_angular_table,
                   [&](intra_angular_fn portable, intra_angular_fn faster, int row, int size, int vertical) {
                       for (int mode = vertical ? 19 : 3; mode <= (vertical ? 33 : 17); mode++) {
                           SCOPED_TRACE(std::to_string(8 + row) + " bits, size " + std::to_string(size) +
@@ -128,7 +128,7 @@ void check_intra(const intra_kernel_set& simd) {
                           }
                       }
                   });
-    for_each_slot(intra_planar_table, simd.planar,
+    for_each_slot(intra_kernels.intra_planar_table, simd.intra_planar_table,
                   [&](intra_two_ref_fn portable, intra_two_ref_fn faster, int row, int size) {
                       SCOPED_TRACE(std::to_string(8 + row) + " bits, size " + std::to_string(size));
                       for (int n = 0; n < 100; n++) {

@@ -171,7 +171,7 @@ TEST_P(ResidualKernels, AddLosslessLevelsUnchanged) {
             transform_block b{
                 .depth = GetParam(), .n = 4 << size, .levels = random_levels(4 << size, pattern)};
             ASSERT_NO_FATAL_FAILURE(check(b, b.levels, "lossless", [&](void* dst, uint16_t stride) {
-                bypass_add_table[b.depth - 8][size](b.levels.data(), dst, stride);
+                residual_kernels.bypass_add_table[b.depth - 8][size](b.levels.data(), dst, stride);
             }));
         }
 }

@@ -91,12 +91,13 @@ void deblock_edge(void* sample, ptrdiff_t stride, const Segment* segments, uint3
 
 } // namespace
 
-constinit deblock_luma_table deblock_luma_kernels = make_table<deblock_luma_table>(
-    [](auto horizontal, auto row) -> deblock_luma_kernel { return deblock_edge<8 + row, horizontal == 1>; });
-
-constinit deblock_chroma_table deblock_chroma_kernels =
-    make_table<deblock_chroma_table>([](auto horizontal, auto row) -> deblock_chroma_kernel {
+constinit deblock_kernel_tables deblock_kernels = {
+    .luma = slots([](auto horizontal, auto row) -> deblock_luma_kernel {
         return deblock_edge<8 + row, horizontal == 1>;
-    });
+    }),
+    .chroma = slots([](auto horizontal, auto row) -> deblock_chroma_kernel {
+        return deblock_edge<8 + row, horizontal == 1>;
+    }),
+};
 
 } // namespace dec_hevc_core

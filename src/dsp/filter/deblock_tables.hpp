@@ -26,7 +26,12 @@ using deblock_chroma_kernel = void (*)(void* sample, ptrdiff_t stride, const chr
 // [direction of the edge: 0 vertical, 1 horizontal][bit depth - 8]
 using deblock_luma_table = kernel_table<deblock_luma_kernel, 2, depth_rows>;
 using deblock_chroma_table = kernel_table<deblock_chroma_kernel, 2, depth_rows>;
-extern deblock_luma_table deblock_luma_kernels;
-extern deblock_chroma_table deblock_chroma_kernels;
+
+struct deblock_kernel_tables {
+    deblock_luma_table luma;
+    deblock_chroma_table chroma;
+};
+
+extern deblock_kernel_tables deblock_kernels;
 
 } // namespace dec_hevc_core

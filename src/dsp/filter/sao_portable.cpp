@@ -54,7 +54,6 @@ template <class Sample> constexpr sao_kernel_table<Sample> portable_kernels() {
 
 } // namespace
 
-constinit sao_kernel_table<uint8_t> sao_kernels_8 = portable_kernels<uint8_t>();
-constinit sao_kernel_table<uint16_t> sao_kernels_16 = portable_kernels<uint16_t>();
+constinit sao_kernel_tables sao_kernels = {portable_kernels<uint8_t>(), portable_kernels<uint16_t>()};
 
 } // namespace dec_hevc_core

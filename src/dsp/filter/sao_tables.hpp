@@ -44,15 +44,19 @@ enum sao_kernel_kind : uint8_t { sao_plain, sao_fused, sao_kernel_kinds };
 template <class Sample>
 using sao_kernel_table = kernel_table<sao_kernel<Sample>, 2, sizeof(Sample) == 1 ? 1 : 7, sao_kernel_kinds>;
 
-extern sao_kernel_table<uint8_t> sao_kernels_8;
-extern sao_kernel_table<uint16_t> sao_kernels_16; // depth 8 has no entries
+struct sao_kernel_tables {
+    sao_kernel_table<uint8_t> samples_8;
+    sao_kernel_table<uint16_t> samples_16; // depth 8 has no entries
 
-template <class Sample> sao_kernel_table<Sample>& sao_kernels() {
-    if constexpr (sizeof(Sample) == 1)
-        return sao_kernels_8;
-    else
-        return sao_kernels_16;
-}
+    template <class Sample> const sao_kernel_table<Sample>& of() const {
+        if constexpr (sizeof(Sample) == 1)
+            return samples_8;
+        else
+            return samples_16;
+    }
+};
+
+extern sao_kernel_tables sao_kernels;
 
 // What edge offset of each class compares a sample with: the neighbours at (-x, -y) and (x, y) (Table 8-13).
 struct sao_direction {

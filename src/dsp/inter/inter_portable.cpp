@@ -1,4 +1,3 @@
-#include "dsp/inter/kernel_sets.hpp"
 #include "dsp/inter/table_builder.hpp"
 
 #include <algorithm>

@@ -28,13 +28,14 @@ void residual_reconstruct(const int16_t* levels, uint64_t coded, void* dst, cons
                           bool intra, bool transform_skip, uint8_t bit_depth) {
     const int size = log2_size - 2, row = bit_depth - 8, matrix = scaling_matrix_id_table[c_idx][size][intra];
     alignas(32) int16_t block[32 * residual_block_stride];
-    dequant_table[view.enabled][size](levels, block, coded, params.level_scale, params.qp_per,
-                                      right_shift(view, params), view.dc_factors[size][matrix],
-                                      view.factors[size][matrix]);
+    residual_kernels.dequant_table[view.enabled][size](
+        levels, block, coded, params.level_scale, params.qp_per, right_shift(view, params),
+        view.dc_factors[size][matrix], view.factors[size][matrix]);
     if (transform_skip)
-        transform_skip_add_table[row][size](block, dst, stride);
+        residual_kernels.transform_skip_add_table[row][size](block, dst, stride);
     else
-        inv_transform_add_table[row][kind_of(log2_size, c_idx, intra)](dst, block, coded, stride);
+        residual_kernels.inv_transform_add_table[row][kind_of(log2_size, c_idx, intra)](dst, block, coded,
+                                                                                        stride);
 }
 
 void residual_reconstruct_dc(const int16_t* levels, uint64_t coded, void* dst, const scaling_list_view& view,
@@ -57,7 +58,7 @@ void residual_reconstruct_dc(const int16_t* levels, uint64_t coded, void* dst, c
     const int first = int(std::clamp<int64_t>((coefficient + 1) >> 1, -32768, 32767));
     const int shift = 14 - bit_depth;
     const int dc = shift == 0 ? first : (first + (1 << (shift - 1))) >> shift;
-    dc_add_table[bit_depth - 8][kind](dst, int16_t(dc), stride);
+    residual_kernels.dc_add_table[bit_depth - 8][kind](dst, int16_t(dc), stride);
 }
 
 } // namespace dec_hevc_core

@@ -32,20 +32,24 @@ using inv_transform_add_fn = void (*)(void* dst, const int16_t* block, uint64_t 
 using dc_add_fn = void (*)(void* dst, int16_t dc, uint16_t stride);
 using residual_add_fn = void (*)(const int16_t* residual, void* dst, uint16_t stride);
 
-// [0 flat (factor 1, factors unused), 1 scaling lists][log2 N - 2]
-extern kernel_table<dequant_fn, 2, 4> dequant_table;
+struct residual_kernel_tables {
+    // [0 flat (factor 1, factors unused), 1 scaling lists][log2 N - 2]
+    kernel_table<dequant_fn, 2, 4> dequant_table{};
 
-// [BitDepth - 8][transform_kind]
-extern kernel_table<inv_transform_add_fn, depth_rows, transform_kinds> inv_transform_add_table;
+    // [BitDepth - 8][transform_kind]
+    kernel_table<inv_transform_add_fn, depth_rows, transform_kinds> inv_transform_add_table{};
 
-// Adds one value to every sample. [BitDepth - 8][transform_kind]; does nothing for the DST, which has no such
-// case.
-extern kernel_table<dc_add_fn, depth_rows, transform_kinds> dc_add_table;
+    // Adds one value to every sample. [BitDepth - 8][transform_kind]; does nothing for the DST, which has no
+    // such case.
+    kernel_table<dc_add_fn, depth_rows, transform_kinds> dc_add_table{};
 
-// [BitDepth - 8][log2 N - 2]; residual is a block.
-extern kernel_table<residual_add_fn, depth_rows, 4> transform_skip_add_table;
+    // [BitDepth - 8][log2 N - 2]; residual is a block.
+    kernel_table<residual_add_fn, depth_rows, 4> transform_skip_add_table{};
 
-// Lossless blocks. [BitDepth - 8][log2 N - 2]; residual is levels.
-extern kernel_table<residual_add_fn, depth_rows, 4> bypass_add_table;
+    // Lossless blocks. [BitDepth - 8][log2 N - 2]; residual is levels.
+    kernel_table<residual_add_fn, depth_rows, 4> bypass_add_table{};
+};
+
+extern residual_kernel_tables residual_kernels;
 
 } // namespace dec_hevc_core

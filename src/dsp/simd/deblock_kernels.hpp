@@ -300,13 +300,17 @@ void deblock_edge(void* sample, ptrdiff_t stride, const Segment* segments, uint3
     }
 }
 
-template <class Table>
-inline constexpr auto deblock_edges =
-    make_table<Table>([](auto horizontal, auto row) -> typename Table::value_type::value_type {
-        if constexpr (row > 3)
-            return nullptr;
-        else
-            return &deblock_edge<8 + row, horizontal == 1>;
-    });
+template <class Kernel>
+inline constexpr auto pick_edge = [](auto horizontal, auto row) -> Kernel {
+    if constexpr (row > 3)
+        return nullptr;
+    else
+        return &deblock_edge<8 + row, horizontal == 1>;
+};
+
+inline constexpr deblock_kernel_tables deblock_kernels = {
+    .luma = slots(pick_edge<deblock_luma_kernel>),
+    .chroma = slots(pick_edge<deblock_chroma_kernel>),
+};
 
 } // namespace dec_hevc_core::SIMD_SET

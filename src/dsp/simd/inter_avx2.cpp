@@ -1,4 +1,4 @@
-#include "dsp/inter/kernel_sets.hpp"
+#include "dsp/kernel_sets.hpp"
 #include "dsp/simd/inter_kernels.hpp"
 
 namespace dec_hevc_core {

@@ -177,17 +177,16 @@ template <int N> void planar_32(void* dst, const void* top, const void* left, ui
 
 // ---- Table slots
 
-inline constexpr auto intra_angular =
-    make_table<kernel_table<intra_angular_fn, depth_rows, 4, 2>>([](auto depth, auto size, auto vertical) {
-        return &angular<sample_of<8 + depth>, 4 << size, vertical == 1>;
-    });
-
-inline constexpr auto intra_planar =
-    make_table<kernel_table<intra_two_ref_fn, depth_rows, 4>>([](auto depth, auto size) -> intra_two_ref_fn {
+inline constexpr intra_kernel_tables intra_kernels = {
+    .intra_planar_table = slots([](auto depth, auto size) -> intra_two_ref_fn {
         if constexpr (depth <= 2)
             return &planar_16<sample_of<8 + depth>, 4 << size>;
         else
             return &planar_32<4 << size>;
-    });
+    }),
+    .intra_angular_table = slots([](auto depth, auto size, auto vertical) {
+        return &angular<sample_of<8 + depth>, 4 << size, vertical == 1>;
+    }),
+};
 
 } // namespace dec_hevc_core::SIMD_SET

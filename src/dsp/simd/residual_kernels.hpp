@@ -259,11 +259,10 @@ void inv_transform_add(void* dst, const int16_t* block, uint64_t coded, uint16_t
         inverse_dct_add<transform_size(Kind)>(samples, block, coded, stride, BitDepth);
 }
 
-inline constexpr auto dequant = make_table<kernel_table<dequant_fn, 2, 4>>(
-    [](auto lists, auto size) { return &dequantise<4 << size, lists == 1>; });
-
-inline constexpr auto transforms =
-    make_table<kernel_table<inv_transform_add_fn, depth_rows, transform_kinds>>(
-        [](auto depth, auto kind) { return &inv_transform_add<8 + depth, kind>; });
+inline constexpr residual_kernel_tables residual_kernels = {
+    .dequant_table = slots([](auto lists, auto size) { return &dequantise<4 << size, lists == 1>; }),
+    .inv_transform_add_table =
+        slots([](auto depth, auto kind) { return &inv_transform_add<8 + depth, kind>; }),
+};
 
 } // namespace dec_hevc_core::SIMD_SET

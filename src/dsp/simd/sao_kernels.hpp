@@ -247,12 +247,16 @@ void sao_rows(const sao_area<Sample>& area, const sao_params& params, int width,
 }
 
 template <class Sample>
-inline constexpr auto sao_rows_table =
-    make_table<sao_kernel_table<Sample>>([](auto type, auto row, auto kind) -> sao_kernel<Sample> {
-        if constexpr (sizeof(Sample) == 2 && row == 0)
-            return nullptr;
-        else
-            return &sao_rows<Sample, 8 + row, type == 0, kind == sao_fused>;
-    });
+inline constexpr auto pick_rows = [](auto type, auto row, auto kind) -> sao_kernel<Sample> {
+    if constexpr (sizeof(Sample) == 2 && row == 0)
+        return nullptr;
+    else
+        return &sao_rows<Sample, 8 + row, type == 0, kind == sao_fused>;
+};
+
+inline constexpr sao_kernel_tables sao_kernels = {
+    .samples_8 = slots(pick_rows<uint8_t>),
+    .samples_16 = slots(pick_rows<uint16_t>),
+};
 
 } // namespace dec_hevc_core::SIMD_SET

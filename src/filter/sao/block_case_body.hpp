@@ -140,7 +140,7 @@ private:
 
     static sao_kernel<Sample> kernel(const context& b, bool fused) {
         const size_t row = sizeof(Sample) == 1 ? 0 : b.depth - 8;
-        return sao_kernels<Sample>()[b.params->type - 1][row][fused ? sao_fused : sao_plain];
+        return sao_kernels.of<Sample>()[b.params->type - 1][row][fused ? sao_fused : sao_plain];
     }
 
     // The same where single neighbours may not be read: another thread may be writing there.
