@@ -1,5 +1,6 @@
+#include "every_set.hpp"
+
 #include "dsp/intra/intra_modes.hpp"
-#include "dsp/intra/intra_tables.hpp"
 
 #include <gtest/gtest.h>
 
@@ -154,15 +155,24 @@ template <class Sample> void check_smoothing(int depth, bool strong) {
         }
 }
 
-class IntraKernels : public testing::TestWithParam<int> {};
+class IntraKernels : public testing::TestWithParam<int> {
+protected:
+    static void with_every_kernel(void (*check)(int depth)) {
+        with_every_set(intra_kernels, nullptr, &intra_kernels_ssse3, &intra_kernels_avx2,
+                       [check] { check(GetParam()); });
+    }
+};
 
 TEST_P(IntraKernels, PredictAsTheStandardSays) {
-    GetParam() == 8 ? check_prediction<uint8_t>(8) : check_prediction<uint16_t>(GetParam());
+    with_every_kernel(
+        [](int depth) { depth == 8 ? check_prediction<uint8_t>(8) : check_prediction<uint16_t>(depth); });
 }
 
 TEST_P(IntraKernels, SmoothAsTheStandardSays) {
-    for (bool strong : {false, true})
-        GetParam() == 8 ? check_smoothing<uint8_t>(8, strong) : check_smoothing<uint16_t>(GetParam(), strong);
+    with_every_kernel([](int depth) {
+        for (bool strong : {false, true})
+            depth == 8 ? check_smoothing<uint8_t>(8, strong) : check_smoothing<uint16_t>(depth, strong);
+    });
 }
 
 INSTANTIATE_TEST_SUITE_P(BitDepths, IntraKernels, testing::Range(8, 15));

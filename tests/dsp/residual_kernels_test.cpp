@@ -1,5 +1,6 @@
+#include "every_set.hpp"
+
 #include "dsp/residual/residual_reconstruct.hpp"
-#include "dsp/residual/residual_tables.hpp"
 
 #include <gtest/gtest.h>
 
@@ -129,10 +130,7 @@ std::vector<int16_t> random_levels(int n, int pattern) {
     return levels;
 }
 
-class ResidualKernels : public testing::TestWithParam<int> {};
-
-TEST_P(ResidualKernels, ReconstructAsTheStandardSays) {
-    const int depth = GetParam();
+void check_reconstruction(int depth) {
     for (int variant = 0; variant < 4 * 3 * 2 * 2 * 2 * patterns; variant++)
         for (int repeat = 0; repeat < 4; repeat++) {
             transform_block b{.depth = depth,
@@ -165,16 +163,26 @@ TEST_P(ResidualKernels, ReconstructAsTheStandardSays) {
         }
 }
 
-TEST_P(ResidualKernels, AddLosslessLevelsUnchanged) {
+void check_lossless(int depth) {
     for (int size = 0; size < 4; size++)
         for (int pattern = 0; pattern < patterns; pattern++) {
-            transform_block b{
-                .depth = GetParam(), .n = 4 << size, .levels = random_levels(4 << size, pattern)};
+            transform_block b{.depth = depth, .n = 4 << size, .levels = random_levels(4 << size, pattern)};
             ASSERT_NO_FATAL_FAILURE(check(b, b.levels, "lossless", [&](void* dst, uint16_t stride) {
                 residual_kernels.bypass_add_table[b.depth - 8][size](b.levels.data(), dst, stride);
             }));
         }
 }
+
+class ResidualKernels : public testing::TestWithParam<int> {
+protected:
+    static void with_every_kernel(void (*check)(int depth)) {
+        with_every_set(residual_kernels, &residual_kernels_sse2, nullptr, &residual_kernels_avx2,
+                       [check] { check(GetParam()); });
+    }
+};
+
+TEST_P(ResidualKernels, ReconstructAsTheStandardSays) { with_every_kernel(check_reconstruction); }
+TEST_P(ResidualKernels, AddLosslessLevelsUnchanged) { with_every_kernel(check_lossless); }
 
 INSTANTIATE_TEST_SUITE_P(BitDepths, ResidualKernels, testing::Range(8, 15));
 

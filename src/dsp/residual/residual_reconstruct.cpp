@@ -28,14 +28,19 @@ void residual_reconstruct(const int16_t* levels, uint64_t coded, void* dst, cons
                           bool intra, bool transform_skip, uint8_t bit_depth) {
     const int size = log2_size - 2, row = bit_depth - 8, matrix = scaling_matrix_id_table[c_idx][size][intra];
     alignas(32) int16_t block[32 * residual_block_stride];
-    residual_kernels.dequant_table[view.enabled][size](
-        levels, block, coded, params.level_scale, params.qp_per, right_shift(view, params),
-        view.dc_factors[size][matrix], view.factors[size][matrix]);
-    if (transform_skip)
+    const auto scale = [&](uint64_t rows) {
+        residual_kernels.dequant_table[view.enabled][size](
+            levels, block, rows, params.level_scale, params.qp_per, right_shift(view, params),
+            view.dc_factors[size][matrix], view.factors[size][matrix]);
+    };
+    if (transform_skip) {
+        scale(~uint64_t{0}); // what comes now looks at every row
         residual_kernels.transform_skip_add_table[row][size](block, dst, stride);
-    else
+    } else {
+        scale(coded);
         residual_kernels.inv_transform_add_table[row][kind_of(log2_size, c_idx, intra)](dst, block, coded,
                                                                                         stride);
+    }
 }
 
 void residual_reconstruct_dc(const int16_t* levels, uint64_t coded, void* dst, const scaling_list_view& view,
