@@ -62,9 +62,9 @@ extern sao_kernel_tables sao_kernels;
 struct sao_direction {
     int8_t x, y;
 };
-inline constexpr std::array<sao_direction, 4> sao_directions{{{1, 0}, {0, 1}, {1, 1}, {-1, 1}}};
+inline constexpr sao_direction sao_directions[4] = {{1, 0}, {0, 1}, {1, 1}, {-1, 1}};
 
 // edgeIdx by 2 + sign(sample - a) + sign(sample - b)
-inline constexpr std::array<uint8_t, 5> sao_edge_index{1, 2, 0, 3, 4};
+inline constexpr uint8_t sao_edge_index[5] = {1, 2, 0, 3, 4};
 
 } // namespace dec_hevc_core

@@ -11,14 +11,11 @@ namespace dec_hevc_core::SIMD_SET {
 
 // ---- Arithmetic, and moves inside of 128 bits
 
-SIMD_INLINE __m128i subtract(__m128i a, __m128i b) { return _mm_sub_epi16(a, b); }
 SIMD_INLINE __m128i lower(__m128i a, __m128i b) { return _mm_min_epi16(a, b); }
 SIMD_INLINE __m128i higher(__m128i a, __m128i b) { return _mm_max_epi16(a, b); }
 SIMD_INLINE __m128i mean(__m128i a, __m128i b) { return _mm_avg_epu16(a, b); }
 SIMD_INLINE __m128i magnitude(__m128i v) { return _mm_max_epi16(v, subtract(_mm_setzero_si128(), v)); }
 SIMD_INLINE __m128i greater(__m128i a, __m128i b) { return _mm_cmpgt_epi16(a, b); }
-SIMD_INLINE __m128i both(__m128i a, __m128i b) { return _mm_and_si128(a, b); }
-SIMD_INLINE __m128i multiply(__m128i a, __m128i b) { return _mm_mullo_epi16(a, b); }
 SIMD_INLINE __m128i choose(__m128i mask, __m128i a, __m128i b) {
     return _mm_or_si128(_mm_and_si128(mask, a), _mm_andnot_si128(mask, b));
 }
@@ -36,14 +33,11 @@ template <int HalfOfA, int HalfOfB> SIMD_INLINE __m128i join(__m128i a, __m128i 
 }
 
 #ifdef __AVX2__
-SIMD_INLINE __m256i subtract(__m256i a, __m256i b) { return _mm256_sub_epi16(a, b); }
 SIMD_INLINE __m256i lower(__m256i a, __m256i b) { return _mm256_min_epi16(a, b); }
 SIMD_INLINE __m256i higher(__m256i a, __m256i b) { return _mm256_max_epi16(a, b); }
 SIMD_INLINE __m256i mean(__m256i a, __m256i b) { return _mm256_avg_epu16(a, b); }
 SIMD_INLINE __m256i magnitude(__m256i v) { return _mm256_abs_epi16(v); }
 SIMD_INLINE __m256i greater(__m256i a, __m256i b) { return _mm256_cmpgt_epi16(a, b); }
-SIMD_INLINE __m256i both(__m256i a, __m256i b) { return _mm256_and_si256(a, b); }
-SIMD_INLINE __m256i multiply(__m256i a, __m256i b) { return _mm256_mullo_epi16(a, b); }
 SIMD_INLINE __m256i choose(__m256i mask, __m256i a, __m256i b) { return _mm256_blendv_epi8(b, a, mask); }
 SIMD_INLINE unsigned mask_bits(__m256i mask) { return unsigned(_mm256_movemask_epi8(mask)); }
 SIMD_INLINE __m256i other_side(__m256i v) { return _mm256_shuffle_epi32(v, 0x4E); }

@@ -7,14 +7,10 @@
 // Angular and planar prediction, for SSSE3 and above.
 namespace dec_hevc_core::SIMD_SET {
 
-SIMD_INLINE __m128i subtract(__m128i a, __m128i b) { return _mm_sub_epi16(a, b); }
-SIMD_INLINE __m128i multiply(__m128i a, __m128i b) { return _mm_mullo_epi16(a, b); }
 SIMD_INLINE __m128i shift_right_unsigned(__m128i a, int n) { return _mm_srli_epi16(a, n); }
 // (a * b + 2^14) >> 15
 SIMD_INLINE __m128i multiply_rounded(__m128i a, __m128i b) { return _mm_mulhrs_epi16(a, b); }
 #ifdef __AVX2__
-SIMD_INLINE __m256i subtract(__m256i a, __m256i b) { return _mm256_sub_epi16(a, b); }
-SIMD_INLINE __m256i multiply(__m256i a, __m256i b) { return _mm256_mullo_epi16(a, b); }
 SIMD_INLINE __m256i shift_right_unsigned(__m256i a, int n) { return _mm256_srli_epi16(a, n); }
 SIMD_INLINE __m256i multiply_rounded(__m256i a, __m256i b) { return _mm256_mulhrs_epi16(a, b); }
 #endif

@@ -32,6 +32,9 @@ namespace dec_hevc_core::SIMD_SET {
 // Arithmetic. Lanes have 16 bits unless the name says 32; shifts to the right are arithmetic.
 
 SIMD_INLINE __m128i add(__m128i a, __m128i b) { return _mm_add_epi16(a, b); }
+SIMD_INLINE __m128i subtract(__m128i a, __m128i b) { return _mm_sub_epi16(a, b); }
+SIMD_INLINE __m128i multiply(__m128i a, __m128i b) { return _mm_mullo_epi16(a, b); }
+SIMD_INLINE __m128i both(__m128i a, __m128i b) { return _mm_and_si128(a, b); }
 SIMD_INLINE __m128i add_saturated(__m128i a, __m128i b) { return _mm_adds_epi16(a, b); }
 SIMD_INLINE __m128i shift_left(__m128i a, int n) { return _mm_slli_epi16(a, n); }
 SIMD_INLINE __m128i shift_right(__m128i a, int n) { return _mm_srai_epi16(a, n); }
@@ -99,6 +102,9 @@ template <int N> struct columns {
 
 #ifdef __AVX2__
 SIMD_INLINE __m256i add(__m256i a, __m256i b) { return _mm256_add_epi16(a, b); }
+SIMD_INLINE __m256i subtract(__m256i a, __m256i b) { return _mm256_sub_epi16(a, b); }
+SIMD_INLINE __m256i multiply(__m256i a, __m256i b) { return _mm256_mullo_epi16(a, b); }
+SIMD_INLINE __m256i both(__m256i a, __m256i b) { return _mm256_and_si256(a, b); }
 SIMD_INLINE __m256i add_saturated(__m256i a, __m256i b) { return _mm256_adds_epi16(a, b); }
 SIMD_INLINE __m256i shift_left(__m256i a, int n) { return _mm256_slli_epi16(a, n); }
 SIMD_INLINE __m256i shift_right(__m256i a, int n) { return _mm256_srai_epi16(a, n); }

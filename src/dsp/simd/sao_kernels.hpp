@@ -121,11 +121,9 @@ template <> struct sao_lanes<uint16_t> {
 };
 
 SIMD_INLINE __m128i band_of(__m128i samples, __m128i shift) { return _mm_srl_epi16(samples, shift); }
-SIMD_INLINE __m128i both(__m128i a, __m128i b) { return _mm_and_si128(a, b); }
 SIMD_INLINE __m128i add_bytes(__m128i a, __m128i b) { return _mm_add_epi8(a, b); }
 #ifdef __AVX2__
 SIMD_INLINE __m256i band_of(__m256i samples, __m128i shift) { return _mm256_srl_epi16(samples, shift); }
-SIMD_INLINE __m256i both(__m256i a, __m256i b) { return _mm256_and_si256(a, b); }
 SIMD_INLINE __m256i add_bytes(__m256i a, __m256i b) { return _mm256_add_epi8(a, b); }
 #endif
 
@@ -195,15 +193,12 @@ template <class Sample, bool Fused>
 [[gnu::noinline]] void edge_rows(const sao_area<Sample>& area, const sao_params& params, int width,
                                  int height, int depth) {
     using lanes = sao_lanes<Sample>;
-    // by the sum of both signs, from -2 on (Table 8-13 and edgeIdx)
+    // The offsets in the order of sao_edge_index, as bytes.
     const auto table = repeat(lanes::table(_mm_shuffle_epi8(
         load_offsets(params), _mm_setr_epi8(2, 3, 4, 5, 0, 1, 6, 7, 8, 9, -1, -1, -1, -1, -1, -1))));
     const auto two = repeat(lanes::index(lanes::all(2)));
-    const int edge_class = params.edge_class;
-    const ptrdiff_t neighbour = edge_class == 0 ? 1
-                                                : area.stride + (edge_class == 1   ? 0
-                                                                 : edge_class == 2 ? 1
-                                                                                   : -1);
+    const sao_direction direction = sao_directions[params.edge_class];
+    const ptrdiff_t neighbour = direction.y * area.stride + direction.x;
 
     write_deltas<Sample, Fused>(
         area, width, height, depth, [&](auto bytes, const Sample* s) SIMD_INLINE_LAMBDA {
