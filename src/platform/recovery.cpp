@@ -4,25 +4,29 @@
 
 #include <pthread.h>
 #include <signal.h>
+#include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <cstddef>
-#include <memory>
+#include <cstdlib>
 #include <mutex>
 #include <new>
 
 namespace {
 
+// Nothing in this file is ever destroyed. Handlers, threads that end and workers that still run while the
+// process exits read it, and so may handlers of the host that call ours long after the last decoder.
+
 // Keys of the thread library and not thread_local: the fault handler reads them, and the first use of a
-// thread_local in a library that was opened at run time may allocate. They live as long as there are
-// decoders.
+// thread_local in a library that was opened at run time may allocate.
 struct thread_keys {
-    pthread_key_t recovery;
-    pthread_key_t coroutine;
-    bool exist = false;
+    pthread_key_t recovery = 0, coroutine = 0;
+    std::atomic<bool> exist{false};
 
     void create() {
+        if (exist) return;
         if (pthread_key_create(&recovery, nullptr)) throw std::bad_alloc();
         if (pthread_key_create(&coroutine, nullptr)) {
             pthread_key_delete(recovery);
@@ -30,14 +34,9 @@ struct thread_keys {
         }
         exist = true;
     }
-    void remove() noexcept {
-        exist = false;
-        pthread_key_delete(recovery);
-        pthread_key_delete(coroutine);
-    }
 };
 
-thread_keys keys;
+constinit thread_keys keys;
 std::atomic<std::uint32_t> caught_faults{0};
 
 class recovery_point {
@@ -55,92 +54,101 @@ public:
 
 #ifndef HEVCIN_NO_FAULT_HANDLERS
 
-constexpr std::array handled_signals{SIGFPE, SIGSEGV, SIGBUS, SIGILL};
-constexpr std::size_t alternate_stack_size = 131072;
+struct handled_signal {
+    int number;
+    struct sigaction previous {}; // the handler that ours stands on
+    bool reachable = false;       // ours is installed, or somebody who came later may call it
+};
 
-std::array<struct sigaction, handled_signals.size()> previous_actions;
+constinit std::array<handled_signal, 4> handled_signals{{{SIGFPE}, {SIGSEGV}, {SIGBUS}, {SIGILL}}};
 
-void unblock(int signal) {
-    sigset_t only;
-    sigemptyset(&only);
-    sigaddset(&only, signal);
-    pthread_sigmask(SIG_UNBLOCK, &only, nullptr);
+bool is_function(const struct sigaction& action) {
+    return action.sa_handler != SIG_DFL && action.sa_handler != SIG_IGN;
 }
 
 void pass_on(int signal, siginfo_t* info, void* context) {
-    const struct sigaction* previous = previous_actions.data();
-    for (int handled : handled_signals) {
-        if (handled == signal) break;
-        ++previous;
-    }
-    if (previous->sa_handler == SIG_DFL || previous->sa_handler == SIG_IGN) {
+    const struct sigaction& previous =
+        std::ranges::find(handled_signals, signal, &handled_signal::number)->previous;
+    if (!is_function(previous)) {
         ::signal(signal, SIG_DFL);
-        unblock(signal);
         raise(signal);
-    } else if (previous->sa_flags & SA_SIGINFO) {
-        previous->sa_sigaction(signal, info, context);
+    } else if (previous.sa_flags & SA_SIGINFO) {
+        previous.sa_sigaction(signal, info, context);
     } else {
-        previous->sa_handler(signal);
+        previous.sa_handler(signal);
     }
 }
 
 void fault_signal_handler(int signal, siginfo_t* info, void* context) {
+    // Here or in the host's handler, a jump may be the way out, and that does not bring the signal mask back.
+    sigset_t only;
+    sigemptyset(&only);
+    sigaddset(&only, signal);
+    pthread_sigmask(SIG_UNBLOCK, &only, nullptr);
+
     jump_buffer_record* const innermost = get_jump_buffer();
     if (!innermost) return pass_on(signal, info, context);
     caught_faults.fetch_add(1, std::memory_order_relaxed);
-    unblock(signal); // the jump does not bring the signal mask back
     siglongjmp(innermost->context, 1);
 }
 
-// Lets a thread survive the overflow of its own stack: the one that opens the first decoder.
-class alternate_stack {
-public:
-    void install() noexcept {
-        block_.reset(new (std::nothrow) std::byte[alternate_stack_size]);
-        stack_t ours{};
-        ours.ss_sp = block_.get();
-        ours.ss_size = alternate_stack_size;
-        if (block_ && sigaltstack(&ours, &previous_)) block_.reset();
-    }
-    void remove() noexcept {
-        if (!block_) return;
-        stack_t current{};
+// Lets the calling thread survive the overflow of its own stack. What it has already will do if there is room
+// for the registers and some calls. Else it gets a stack of ours, and keeps it until it ends.
+void provide_alternate_stack() noexcept {
+    constexpr std::size_t size = 131072;
+    static constinit pthread_key_t key;
+    static constinit bool has_key = false;
+    const auto end = [](void* ours) {
+        stack_t current{}, none{};
+        none.ss_flags = SS_DISABLE;
         sigaltstack(nullptr, &current);
-        if (current.ss_sp == block_.get() && sigaltstack(&previous_, nullptr) == 0)
-            block_.reset();
-        else
-            (void)block_.release(); // another thread has it and may run on it at any time
+        if (current.ss_sp != ours || sigaltstack(&none, nullptr) == 0) std::free(ours);
+    };
+
+    stack_t current{};
+    sigaltstack(nullptr, &current);
+    const auto registers = static_cast<std::size_t>(sysconf(_SC_MINSIGSTKSZ));
+    if (!(current.ss_flags & SS_DISABLE) && current.ss_size >= registers + 4096) return;
+
+    has_key = has_key || pthread_key_create(&key, end) == 0;
+    if (!has_key) return;
+    stack_t ours{};
+    ours.ss_sp = pthread_getspecific(key);
+    ours.ss_size = size;
+    if (!ours.ss_sp) {
+        ours.ss_sp = std::malloc(size);
+        if (!ours.ss_sp || pthread_setspecific(key, ours.ss_sp)) return std::free(ours.ss_sp);
     }
-
-private:
-    std::unique_ptr<std::byte[]> block_;
-    stack_t previous_{};
-};
-
-alternate_stack fault_stack;
+    sigaltstack(&ours, nullptr);
+}
 
 void install_fault_handlers() noexcept {
-    fault_stack.install();
+    provide_alternate_stack();
     struct sigaction ours {};
     ours.sa_sigaction = fault_signal_handler;
     ours.sa_flags = SA_ONSTACK | SA_SIGINFO;
     sigemptyset(&ours.sa_mask);
-    for (std::size_t i = 0; i < handled_signals.size(); ++i) {
-        // Read first: the handler may need the previous action from its first moment on.
-        sigaction(handled_signals[i], nullptr, &previous_actions[i]);
-        sigaction(handled_signals[i], &ours, nullptr);
+    for (handled_signal& handled : handled_signals) {
+        struct sigaction current;
+        sigaction(handled.number, nullptr, &current);
+        if (current.sa_sigaction != fault_signal_handler) {
+            // Whoever came after us may call us as the one before. To stand on it would close a circle.
+            if (handled.reachable && is_function(current)) continue;
+            handled.previous = current; // first: the handler may need it from its first moment on
+            sigaction(handled.number, &ours, nullptr);
+        }
+        handled.reachable = true;
     }
 }
 
 void uninstall_fault_handlers() noexcept {
-    for (std::size_t i = 0; i < handled_signals.size(); ++i) {
+    for (handled_signal& handled : handled_signals) {
         struct sigaction current;
-        sigaction(handled_signals[i], nullptr, &current);
-        // Whoever came after us stays.
-        if (current.sa_sigaction == fault_signal_handler)
-            sigaction(handled_signals[i], &previous_actions[i], nullptr);
+        sigaction(handled.number, nullptr, &current);
+        if (current.sa_sigaction != fault_signal_handler) continue; // whoever came after us stays
+        sigaction(handled.number, &handled.previous, nullptr);
+        handled.reachable = false;
     }
-    fault_stack.remove();
 }
 
 #else
@@ -157,19 +165,13 @@ std::uint32_t users = 0;
 
 fault_handler_user::fault_handler_user() {
     std::lock_guard lock(users_mutex);
-    if (users == 0) {
-        keys.create();
-        install_fault_handlers();
-    }
-    ++users;
+    keys.create();
+    if (users++ == 0) install_fault_handlers();
 }
 
 fault_handler_user::~fault_handler_user() {
     std::lock_guard lock(users_mutex);
-    if (--users == 0) {
-        uninstall_fault_handlers();
-        keys.remove();
-    }
+    if (--users == 0) uninstall_fault_handlers();
 }
 
 std::uint32_t caught_fault_count() noexcept { return caught_faults.load(std::memory_order_relaxed); }

@@ -115,7 +115,6 @@ void* alternate_stack() {
 }
 
 TEST(Faults, HandlersStayUntilTheLastUserHasGone) {
-    void* const hosts_stack = alternate_stack();
     const auto hosts_bus_handler = signal(SIGBUS, hosts_handler);
     const auto hosts_fpe_handler = signal(SIGFPE, hosts_handler);
 
@@ -123,13 +122,11 @@ TEST(Faults, HandlersStayUntilTheLastUserHasGone) {
     auto second = std::make_unique<fault_handler_user>();
     first.reset();
     EXPECT_FALSE(run_guarded(write_nowhere));
-    EXPECT_NE(alternate_stack(), hosts_stack);
 
     signal(SIGFPE, hosts_later_handler);
     second.reset();
     EXPECT_EQ(installed_handler(SIGBUS), hosts_handler);
     EXPECT_EQ(installed_handler(SIGFPE), hosts_later_handler);
-    EXPECT_EQ(alternate_stack(), hosts_stack);
 
     signal(SIGBUS, hosts_bus_handler);
     signal(SIGFPE, hosts_fpe_handler);
@@ -137,7 +134,6 @@ TEST(Faults, HandlersStayUntilTheLastUserHasGone) {
 
 // The last decoder may be closed by another thread, which must not take over this one's stack.
 TEST(Faults, AlternateStackStaysWithItsThread) {
-    void* const hosts_stack = alternate_stack();
     auto user = std::make_unique<fault_handler_user>();
     void* const ours = alternate_stack();
     std::thread([&] {
@@ -146,7 +142,6 @@ TEST(Faults, AlternateStackStaysWithItsThread) {
         EXPECT_EQ(alternate_stack(), other);
     }).join();
     EXPECT_EQ(alternate_stack(), ours);
-    EXPECT_NE(ours, hosts_stack);
 
     fault_handler_user again;
     EXPECT_FALSE(run_guarded([] { overflow_stack(); }));
