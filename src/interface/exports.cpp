@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <pthread.h>
 #include <string_view>
 
 static_assert(sizeof(video_stream_t) == 112 && offsetof(video_stream_t, push) == 3 * 8 &&
@@ -13,6 +14,19 @@ static_assert(sizeof(video_stream_t) == 112 && offsetof(video_stream_t, push) ==
               offsetof(video_stream_t, close) == 8 * 8 && offsetof(video_stream_t, context) == 13 * 8);
 
 namespace {
+
+// Holds off whoever wants to cancel the calling thread: other threads work with what a call has on its stack,
+// and nothing may unwind it from outside.
+class uncancelled {
+public:
+    uncancelled() { pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &hosts_state_); }
+    ~uncancelled() { pthread_setcancelstate(hosts_state_, nullptr); }
+    uncancelled(const uncancelled&) = delete;
+    uncancelled& operator=(const uncancelled&) = delete;
+
+private:
+    int hosts_state_;
+};
 
 // ---- The stream object ----
 
@@ -24,12 +38,14 @@ hevc_dec_wrapper* context_of(video_stream_t* stream) {
 uint32_t video_stream_stub() { return 0; }
 
 uint32_t video_stream_push_data(video_stream_t* stream, const uint8_t* data, uint32_t size) {
+    const uncancelled call;
     hevc_dec_wrapper* const context = context_of(stream);
     return context ? context->push(data, size) : 0;
 }
 
 uint32_t video_stream_command(video_stream_t* stream, uint32_t value, uint32_t code, void* buf,
                               uint32_t size) {
+    const uncancelled call;
     hevc_dec_wrapper* const context = context_of(stream);
     try {
         return context ? context->command(code, value, buf, size) : HEVCIN_COMMAND_FAILED;
@@ -39,6 +55,7 @@ uint32_t video_stream_command(video_stream_t* stream, uint32_t value, uint32_t c
 }
 
 void video_stream_reset(video_stream_t* stream) {
+    const uncancelled call;
     hevc_dec_wrapper* const context = context_of(stream);
     try {
         if (context) context->reset();
@@ -48,6 +65,7 @@ void video_stream_reset(video_stream_t* stream) {
 }
 
 void video_stream_close(video_stream_t* stream) {
+    const uncancelled call;
     const std::unique_ptr<hevc_dec_wrapper> context(context_of(stream));
     if (!context) return;
     const allocator_pair memory = context->memory();
@@ -106,6 +124,7 @@ uint32_t hevcin_api_ext_query(uint32_t id, void* out) {
 } // namespace
 
 video_stream_t* open_hevcin_Video_stream_ex(get_rc_t get_rc, void* application) {
+    const uncancelled call;
     try {
         const get_rc_t lookup = get_rc ? get_rc : default_get_rc;
         const allocator_pair memory = host_allocator(lookup);
