@@ -19,6 +19,11 @@ uint32_t give(const void* record, void* buf) {
     return done;
 }
 
+bool same_request(const frame_record& a, const frame_record& b) {
+    return a.fourcc == b.fourcc && a.width == b.width && a.height == b.height &&
+           std::ranges::equal(a.planes, b.planes) && std::ranges::equal(a.strides, b.strides);
+}
+
 void fill_defaults(void* buf) {
     static_assert(sizeof(host_defaults) == 1684);
     host_defaults defaults{.size = sizeof defaults, .version = 3, .values = {}};
@@ -43,8 +48,9 @@ hevc_dec_wrapper::visible_sets hevc_dec_wrapper::current_sets() const {
 uint32_t hevc_dec_wrapper::get_frame(frame_record& out) {
     const picture_frame_info* frame = held_frame();
     if (!frame || !started_) return HEVCIN_COMMAND_FAILED;
-    if (out.fourcc == 0) {
+    if (out.fourcc == 0 || same_request(out, native_frame_)) {
         describe_native_frame(*frame, out);
+        native_frame_ = out;
         return done;
     }
     SharedThreadPool* pool = nullptr;

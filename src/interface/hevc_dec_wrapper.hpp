@@ -74,6 +74,7 @@ private:
     bool wants_band_ = false;
 
     visible_sets last_sets_;
+    frame_record native_frame_{}; // as the host got it last
     sequence_info sequence_info_{};
     picture_info picture_info_{};
 
