@@ -244,7 +244,9 @@ void decoder_c::handle_slice(bit_reader& reader, bool first_segment) {
     if (!ready_) return prefix_sei_.clear();
 
     const slice_context context{sets_, collector_.dropped_positions(), first_of_sequence_};
+    const bit_reader start = reader;
     if (!parse_slice_header(slice_, nal_, reader, context)) {
+        explain_refusal(start);
         // It may have begun a picture, or a slice: what depends on it has nothing to go on with.
         receiving_ &= !first_segment;
         header_fits_ = false;
@@ -274,6 +276,15 @@ bool decoder_c::is_repeated(std::span<const uint8_t> data) {
     if (!segments.holds(slice_, data)) return false;
     copy_slice_header(slice_, segments[segments.count() - 1].header); // for dependent ones
     return true;
+}
+
+// Not for every slice of a stream that can't be decoded: once is enough, until another picture begins.
+void decoder_c::explain_refusal(bit_reader header) {
+    if (refusal_explained_) return;
+    header.read_bits(is_irap(nal_.nal_unit_type) ? 2 : 1); // before slice_pic_parameter_set_id
+    uint32_t pps_id = 0;
+    if (run_guarded([&] { pps_id = header.read_ue(63); }))
+        refusal_explained_ = explain_refused_slices(print_, sets_, pps_id);
 }
 
 void decoder_c::refuse_slice(hevcin_error code) {
@@ -311,6 +322,7 @@ bool decoder_c::begin_picture() {
                    (type == cra || slice_.no_output_of_prior_pics_flag ? picture_state::drop_prior
                                                                        : picture_state::output_prior));
     first_of_sequence_ = false;
+    refusal_explained_ = false;
 
     // One picture goes out for each that begins, the one that is due now. The submission can make more due:
     // on a single thread it decodes at once.

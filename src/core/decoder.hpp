@@ -54,6 +54,7 @@ private:
     void handle_slice(bit_reader& reader, bool first_segment);
     bool is_repeated(std::span<const uint8_t> data);
     void refuse_slice(hevcin_error code);
+    void explain_refusal(bit_reader header);
     // Starts the picture of the slice in hand and submits the one before. False when no picture is free.
     bool begin_picture();
     bool submit_picture(const param_set_refs& following);
@@ -93,9 +94,10 @@ private:
     std::unique_ptr<hevc::decoder::pipeline::queue> pipeline_;
     uint32_t decode_counter_ = 0;
     bool first_of_sequence_ = true; // the next picture begins a coded video sequence
-    bool receiving_ = false;        // current_ is the picture that the latest first slice began
-    bool header_fits_ = false;      // slice_ belongs to current_, and dependent segments can go on with it
-    int32_t irap_poc_ = 0;          // of the last IRAP picture
+    bool refusal_explained_ = false;
+    bool receiving_ = false;   // current_ is the picture that the latest first slice began
+    bool header_fits_ = false; // slice_ belongs to current_, and dependent segments can go on with it
+    int32_t irap_poc_ = 0;     // of the last IRAP picture
     bool irap_no_rasl_output_ = false;
 
     hevc_sei_messages_c prefix_sei_; // for the next picture

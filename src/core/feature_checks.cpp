@@ -51,9 +51,11 @@ bool check_sps_support(print_fn print, const sps_t& sps) {
     constexpr uint32_t largest_level = 142606336; // MaxLumaPs of levels 7 to 7.2
     if (uint32_t{sps.pic_width_in_luma_samples} * sps.pic_height_in_luma_samples > largest_level)
         report.unsupported("ERROR: Pictures with more luma samples than level 7.2 allows aren't supported.");
+    const uint8_t depth = std::max(sps.BitDepthY, sps.BitDepthC);
+    if (depth > 14) report.unsupported("ERROR: More than 14 bits aren't supported.");
     // Such a profile is of a later edition of H.265. What follows is decoded differently there.
     if (sps.profile_reserved_bits) {
-        if (sps.BitDepthY > 12 || sps.BitDepthC > 12)
+        if (depth == 13 || depth == 14)
             report.unsupported("ERROR: More than 12 bits aren't supported for this profile.");
         if (sps.sps_extension_flag) report.unsupported("ERROR: SPS extensions aren't supported.");
     }
@@ -67,6 +69,16 @@ bool check_pps_support(print_fn print, const pps_t& pps, const sps_t* sps) {
     if (pps.pps_extension_flag && sps && sps->profile_reserved_bits)
         report.unsupported("ERROR: PPS extensions aren't supported.");
     return report.supported("ERROR: PPS contains %d unsupported feature(s). Unable to decode such stream.");
+}
+
+bool explain_refused_slices(print_fn print, const parameter_sets& sets, unsigned pps_id) {
+    const pps_t* const pps = sets.pps.current(pps_id);
+    const sps_t* const sps = pps ? sets.sps.current(pps->pps_seq_parameter_set_id) : nullptr;
+    const vps_t* const vps = sps ? sets.vps.current(sps->sps_video_parameter_set_id) : nullptr;
+    if (vps) return !check_pps_support(print, *pps, sps); // the PPS may have come before its SPS
+    const char* const missing = sps ? "VPS" : pps ? "SPS" : "PPS";
+    print("ERROR: The %s that slices refer to is missing or was refused.", missing);
+    return true;
 }
 
 } // namespace dec_hevc_core

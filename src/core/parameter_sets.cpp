@@ -127,8 +127,8 @@ void read_picture_format(sps_t& sps, bit_reader& reader) {
             unit_y * (sps.conf_win_top_offset + sps.conf_win_bottom_offset) < sps.pic_height_in_luma_samples);
     }
 
-    sps.QpBdOffsetY = static_cast<uint8_t>(6 * reader.read_ue(6));
-    sps.QpBdOffsetC = static_cast<uint8_t>(6 * reader.read_ue(6));
+    sps.QpBdOffsetY = static_cast<uint8_t>(6 * reader.read_ue(8));
+    sps.QpBdOffsetC = static_cast<uint8_t>(6 * reader.read_ue(8));
     sps.BitDepthY = 8 + sps.QpBdOffsetY / 6;
     sps.BitDepthC = 8 + sps.QpBdOffsetC / 6;
 }

@@ -356,7 +356,7 @@ TEST_F(parameter_sets_test, damaged_sets_change_nothing) {
              {{"pic_width_in_luma_samples", 32776}},
              {{"pic_height_in_luma_samples", 244}}, // not a multiple of the smallest coding block
              {{"conformance_window_flag", 1}, {"conf_win_left_offset", 200}, {"conf_win_right_offset", 8}},
-             {{"bit_depth_luma_minus8", 7}},
+             {{"bit_depth_luma_minus8", 9}},
              {{"log2_max_pic_order_cnt_lsb_minus4", 13}},
              {{"log2_min_luma_coding_block_size_minus3", 4}},
              {{"log2_diff_max_min_luma_coding_block_size", 0}}, // CTBs of 8
@@ -472,6 +472,7 @@ TEST_F(parameter_sets_test, unsupported_features) {
         {{{"pic_width_in_luma_samples", 16384}, {"pic_height_in_luma_samples", 8712}},
          {"ERROR: Pictures with more luma samples than level 7.2 allows aren't supported.",
           summary("SPS", 1)}},
+        {{{"bit_depth_chroma_minus8", 7}}, {"ERROR: More than 14 bits aren't supported.", summary("SPS", 1)}},
         // Today's encoders set some of the reserved bits.
         {{{"general_reserved_zero_44bits", 1}, {"bit_depth_luma_minus8", 4}}, {}},
         {{{"bit_depth_luma_minus8", 5}, {"sps_extension_flag", 1}}, {}},

@@ -2,6 +2,9 @@
 #include "host.hpp"
 
 #include <gtest/gtest.h>
+
+#include <cstdarg>
+#include <cstdio>
 #include <map>
 #include <utility>
 
@@ -208,13 +211,22 @@ TEST(push, stops_for_parameter_sets_only_before_the_start) {
 }
 
 std::string reasons;
-int keep_reason(const char* text, ...) { return reasons += text, 0; }
+int keep_reason(const char* format, ...) {
+    char line[256];
+    std::va_list arguments;
+    va_start(arguments, format);
+    const int length = std::vsnprintf(line, sizeof line, format, arguments);
+    va_end(arguments);
+    reasons += line;
+    return length;
+}
+void* find_reasons(const char* service) {
+    return std::strcmp(service, "err_printf") ? nullptr : reinterpret_cast<void*>(&keep_reason);
+}
 
 TEST(push, goes_on_after_an_error_and_tells_the_reason) {
     reasons.clear();
-    host host([](const char* name) {
-        return std::strcmp(name, "err_printf") ? nullptr : reinterpret_cast<void*>(&keep_reason);
-    });
+    host host(find_reasons);
     host.command(CMD_START);
     const std::vector<uint8_t> unspecified{0, 0, 1, 48 << 1, 1, 0x80, 0, 0, 1};
     EXPECT_EQ(host.stream->push(host.stream, unspecified.data(), 9), 9u);
@@ -223,6 +235,29 @@ TEST(push, goes_on_after_an_error_and_tells_the_reason) {
     EXPECT_EQ(host.stream->push(host.stream, nullptr, 0), 1u);
     EXPECT_EQ(host.command(CMD_GET_AND_CLEAR_STATUS), HEVCIN_STATUS_ERROR);
     EXPECT_TRUE(host.next_picture(read_stream("hash_crc.hevc")));
+}
+
+// The units of a stream with one of these types are left out.
+TEST(push, tells_which_parameter_set_is_missing) {
+    const auto data = read_stream("order_sub_layers.hevc");
+    const auto without = [&](int type) {
+        std::vector<uint8_t> rest;
+        bool keep = true;
+        for (size_t i = 0; i < data.size(); ++i) {
+            if (i + 3 < data.size() && !data[i] && !data[i + 1] && data[i + 2] == 1)
+                keep = data[i + 3] >> 1 != type;
+            if (keep) rest.push_back(data[i]);
+        }
+        return rest;
+    };
+    for (const auto& [type, name] : {std::pair{32, "VPS"}, {33, "SPS"}, {34, "PPS"}}) {
+        reasons.clear();
+        host host(find_reasons);
+        host.command(CMD_START);
+        EXPECT_FALSE(host.next_picture(without(type)));
+        EXPECT_EQ(reasons,
+                  "ERROR: The " + std::string(name) + " that slices refer to is missing or was refused.");
+    }
 }
 
 // Reset in the middle of a unit, then the same stream again: as after the start, without another start
