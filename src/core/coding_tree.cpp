@@ -59,8 +59,7 @@ void coding_tree_c::keep_motion(uint32_t ctb_address) {
 }
 
 void coding_tree_c::clear_kept_motion(uint32_t ctb_address) {
-    std::fill_n(&kept_motion_[ctb_address << 2 * kept_log2_], size_t{1} << 2 * kept_log2_,
-                mv_field{{}, {}, {-1, -1}});
+    std::fill_n(&kept_motion_[ctb_address << 2 * kept_log2_], size_t{1} << 2 * kept_log2_, no_motion);
 }
 
 ctu_storage_layout::geometry coding_tree_c::storage_geometry(const sps_t& sps) {
@@ -74,7 +73,7 @@ void coding_tree_c::clear_record(uint32_t ctb_address) {
     unit.flags = cu_record::intra;
     std::fill_n(data.units, layout.units(), unit);
     std::fill_n(data.blocks, layout.blocks(), block_info{});
-    std::fill_n(data.motion, layout.motion_units(), mv_field{{}, {}, {-1, -1}});
+    std::fill_n(data.motion, layout.motion_units(), no_motion);
     *data.sao = {};
     clear_kept_motion(ctb_address);
 }

@@ -47,6 +47,7 @@ struct mv_field {
     bool available() const { return ref_idx[0] >= 0 || ref_idx[1] >= 0; }
     bool operator==(const mv_field& other) const { return std::memcmp(this, &other, sizeof other) == 0; }
 };
+inline constexpr mv_field no_motion{{}, {}, {-1, -1}};
 
 // Fills `rows` runs of `count` records above. Compilers store structures piece by piece; four of these, as
 // words, are whole vector registers.

@@ -6,7 +6,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <span>
-#include <vector>
 
 namespace dec_hevc_core {
 
@@ -45,7 +44,7 @@ private:
 
     aligned_buffer_c<uint8_t> buffer_;
     size_t size_ = 0;
-    std::vector<uint32_t, host_allocator_of<uint32_t>> dropped_;
+    host_vector<uint32_t> dropped_;
     uint32_t zeros_ = 0;   // zero bytes received last, at most 2
     bool in_unit_ = false; // a start code has been seen
     bool complete_ = false;

@@ -5,11 +5,8 @@
 #include "platform/allocator.hpp"
 
 #include <cstdint>
-#include <vector>
 
 namespace dec_hevc_core {
-
-template <class T> using host_vector = std::vector<T, host_allocator_of<T>>;
 
 // Regions of coding-tree blocks (CTBs) that follow each other in decoding order. Addresses are in raster
 // scan.

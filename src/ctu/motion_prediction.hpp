@@ -11,8 +11,6 @@ namespace dec_hevc_core {
 class Segment;
 class picture_c;
 
-inline constexpr mv_field no_motion{{}, {}, {-1, -1}};
-
 struct motion_vector {
     int16_t x, y;
     bool operator==(const motion_vector&) const = default;

@@ -18,7 +18,7 @@ public:
 
 private:
     Filter::filter_picture picture_{};
-    dec_hevc_core::host_vector<Filter::filter_slice> slices_;
+    host_vector<Filter::filter_slice> slices_;
 };
 
 } // namespace hevc::decoder::pipeline

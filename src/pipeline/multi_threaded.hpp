@@ -62,10 +62,10 @@ private:
 
     std::mutex mutex_;
     std::condition_variable changed_; // a picture or a task has come to its end
-    dec_hevc_core::host_vector<std::unique_ptr<picture_in_flight>> in_flight_; // in decoding order
-    dec_hevc_core::host_vector<std::unique_ptr<picture_in_flight>> spare_;     // for as many more
-    dec_hevc_core::host_vector<std::unique_ptr<DecodingTask>> tasks_;
-    dec_hevc_core::host_vector<DecodingTask*> idle_tasks_;
+    host_vector<std::unique_ptr<picture_in_flight>> in_flight_; // in decoding order
+    host_vector<std::unique_ptr<picture_in_flight>> spare_;     // for as many more
+    host_vector<std::unique_ptr<DecodingTask>> tasks_;
+    host_vector<DecodingTask*> idle_tasks_;
     uint64_t pictures_ended_ = 0;
     bool ending_ = false; // a thread is taking pictures out
 };

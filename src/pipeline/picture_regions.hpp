@@ -50,7 +50,7 @@ private:
     dec_hevc_core::picture_c* picture_ = nullptr;
     uint32_t count_ = 0;
     filter_view filter_;
-    dec_hevc_core::host_vector<context_variables> saved_contexts_;
+    host_vector<context_variables> saved_contexts_;
 };
 
 } // namespace hevc::decoder::pipeline

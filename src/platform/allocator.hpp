@@ -13,6 +13,7 @@
 #include <span>
 #include <type_traits>
 #include <utility>
+#include <vector>
 
 // The host's lookup function: the address of the service called `name`, or null.
 using get_rc_t = void* (*)(const char* name);
@@ -65,14 +66,14 @@ std::unique_ptr<T> make_object(const allocator_pair& memory, Arguments&&... argu
     return std::unique_ptr<T>(new (memory) T(memory, std::forward<Arguments>(arguments)...));
 }
 
-// The same pair for the standard containers: std::vector<T, host_allocator_of<T>> v(memory).
+// The same pair for the standard containers, which have to be given one.
 template <class T> struct host_allocator_of {
     using value_type = T;
     // A block stays with its pair when containers change hands.
     using propagate_on_container_move_assignment = std::true_type;
     using propagate_on_container_swap = std::true_type;
 
-    host_allocator_of(const allocator_pair& pair = {}) noexcept : memory(pair) {}
+    host_allocator_of(const allocator_pair& pair) noexcept : memory(pair) {}
     template <class U> host_allocator_of(const host_allocator_of<U>& other) noexcept : memory(other.memory) {}
 
     T* allocate(std::size_t count) {
@@ -88,6 +89,7 @@ template <class T> struct host_allocator_of {
 
     allocator_pair memory;
 };
+template <class T> using host_vector = std::vector<T, host_allocator_of<T>>;
 
 // The system hands out memory in pages of 4 KiB while it is first written. For the buffers of a picture, that
 // can take longer than decoding some pictures; in large pages it takes a tenth.
@@ -101,7 +103,7 @@ template <class T, std::size_t Alignment = 16> class aligned_buffer_c {
     static_assert((Alignment & (Alignment - 1)) == 0 && Alignment >= alignof(T));
 
 public:
-    explicit aligned_buffer_c(const allocator_pair& memory = {}) noexcept : memory_(memory) {}
+    explicit aligned_buffer_c(const allocator_pair& memory) noexcept : memory_(memory) {}
     aligned_buffer_c(const allocator_pair& memory, std::size_t count) : memory_(memory) { reserve(count); }
     ~aligned_buffer_c() { release(); }
 

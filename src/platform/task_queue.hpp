@@ -8,7 +8,6 @@
 #include <condition_variable>
 #include <cstdint>
 #include <mutex>
-#include <vector>
 
 struct pool_task_t {
     void (*function)(void* argument) = nullptr;
@@ -56,7 +55,7 @@ private:
 
     mutable std::mutex mutex_;
     std::condition_variable filled_;
-    std::vector<pool_task_t, host_allocator_of<pool_task_t>> ring_;
+    host_vector<pool_task_t> ring_;
     std::uint32_t head_ = 0;
     std::uint32_t size_ = 0;
     std::uint32_t reserved_ = 0; // guarded tasks that are running

@@ -6,7 +6,6 @@
 #include <cstdint>
 #include <memory>
 #include <thread>
-#include <vector>
 
 class SharedThreadPool final : public CExtAllacator {
 public:
@@ -32,6 +31,6 @@ private:
     void stop() noexcept;
 
     std::unique_ptr<TaskQueue> queue_;
-    std::vector<std::thread, host_allocator_of<std::thread>> workers_;
+    host_vector<std::thread> workers_;
     bool failed_ = false;
 };
