@@ -13,8 +13,6 @@ namespace dec_hevc_core {
 // others. What is decided depends only on the order of pictures, never on how far their decoding has come.
 class dpb_c {
 public:
-    static constexpr unsigned max_pictures = 146;
-
     explicit dpb_c(const allocator_pair& memory);
 
     // Before the first picture after a start or flush. Sizes the pool for the sequence and takes the output

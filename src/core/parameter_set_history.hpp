@@ -1,6 +1,7 @@
 // Where parameter sets are kept: the newest one for each id, and older ones for as long as pictures use them.
 #pragma once
 
+#include "core/picture_ref.hpp"
 #include "platform/allocator.hpp"
 
 #include <array>
@@ -11,9 +12,9 @@
 
 namespace dec_hevc_core {
 
-// Besides one set for each id, `Spare` older ones can be in use. Use counts change atomically; everything
+// Besides one set for each id, every picture can hold an older one. Use counts change atomically; everything
 // else is for the thread that parses.
-template <class Set, unsigned Ids, unsigned Spare> class parameter_set_history_c {
+template <class Set, unsigned Ids> class parameter_set_history_c {
 public:
     explicit parameter_set_history_c(const allocator_pair& memory) : memory_(memory) {}
     virtual ~parameter_set_history_c() {
@@ -95,11 +96,11 @@ private:
     allocator_pair memory_;
     uint32_t sequence_counter_ = 0;
     std::array<Set*, Ids> current_{};
-    std::array<Set*, Ids + Spare> entries_{}; // made when first needed
+    std::array<Set*, Ids + max_pictures> entries_{}; // made when first needed
     Set* last_stored_ = nullptr;
     uint8_t last_id_ = 0;
 };
 
-template <class Set> using parameter_set_store_t = parameter_set_history_c<Set, 16, 146>;
+template <class Set> using parameter_set_store_t = parameter_set_history_c<Set, 16>;
 
 } // namespace dec_hevc_core

@@ -7,7 +7,7 @@
 
 namespace dec_hevc_core {
 
-class pps_history_t final : public parameter_set_history_c<pps_t, 64, 146> {
+class pps_history_t final : public parameter_set_history_c<pps_t, 64> {
 public:
     using parameter_set_history_c::parameter_set_history_c;
     ~pps_history_t() override { clear(); }

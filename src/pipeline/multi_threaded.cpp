@@ -57,7 +57,7 @@ mtp::mtp(const allocator_pair& memory, type asked_for, const param_set_refs& ref
     // Pictures in flight mostly wait for each other, so there are more of them than workers, and a task waits
     // in the middle of its part. In a single picture more tasks than workers would only wait.
     const uint32_t workers = pool_.worker_count();
-    const uint32_t pictures = one_picture() ? 1 : std::min(2 * workers + 8, dpb_c::max_pictures);
+    const uint32_t pictures = one_picture() ? 1 : std::min(2 * workers + 8, max_pictures);
     const uint32_t tasks = one_picture() ? workers : workers + std::min(5 * workers, 256u);
     in_flight_.reserve(pictures);
     spare_.reserve(pictures);

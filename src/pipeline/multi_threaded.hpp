@@ -61,7 +61,7 @@ private:
     ctu_waiters waiters_;
 
     std::mutex mutex_;
-    std::condition_variable changed_; // a picture or a task has come to its end
+    std::condition_variable changed_;                           // a picture or a task has come to its end
     host_vector<std::unique_ptr<picture_in_flight>> in_flight_; // in decoding order
     host_vector<std::unique_ptr<picture_in_flight>> spare_;     // for as many more
     host_vector<std::unique_ptr<DecodingTask>> tasks_;
