@@ -127,6 +127,7 @@ void picture_c::prepare(const param_set_refs& refs) {
     }
     frame_info.slice_segment_count = 0;
     frame_info.PicOrderCntVal = poc;
+    frame_info.damaged = 0;
 }
 
 void picture_c::lay_out(const sps_t& s) {
@@ -155,14 +156,6 @@ void picture_c::lay_out(const sps_t& s) {
 
     ctus_ = host_vector<ctu_progress>(s.PicSizeInCtbsY, memory());
     tree = make_object<coding_tree_c>(memory(), *this, s);
-    new_buffers_ = true;
-}
-
-void picture_c::clear_new_buffers() {
-    const std::lock_guard lock(new_buffers_mutex_);
-    if (!std::exchange(new_buffers_, false)) return;
-    // A picture that is only partly decoded must not show what the memory held before.
-    std::ranges::fill(samples_.span(), std::byte{0});
 }
 
 bool picture_c::add_segment(const slice_header_t& header, std::span<const uint8_t> data) {
@@ -182,13 +175,33 @@ void picture_c::suspend_until(uint32_t ctb_address, ctu_state state) {
     decoder.pipeline()->wait_for_ctu(ctus_[ctb_address], state);
 }
 
-void picture_c::complete_ctus() {
-    const bool readable = !is(picture_state::skipped);
-    if (readable) clear_new_buffers();
-    for (uint32_t address = 0; address < ctu_count(); ++address) {
-        if (readable && !reached(address, ctu_state::parsed)) tree->clear_kept_motion(address);
-        advance(address, ctu_state::complete);
+void picture_c::replace_samples(int x, int y, int width, int height) {
+    const picture_c* const from = references.empty() ? nullptr : references.front().get();
+    for (unsigned c = 0; c < 3; ++c) {
+        const picture_plane& plane = planes[c];
+        const int shift = c != 0;
+        const auto size = ptrdiff_t(plane.sample_size()), bytes = (width >> shift) * size;
+        ptrdiff_t at = ((y >> shift) * plane.stride + (x >> shift)) * size;
+        for (int row = 0; row < height >> shift; ++row, at += plane.stride * size) {
+            std::byte* const samples = plane.origin + at;
+            if (from)
+                std::copy_n(from->planes[c].origin + at, bytes, samples);
+            else if (size == 1)
+                std::fill_n(samples, bytes, std::byte{128});
+            else
+                std::fill_n(reinterpret_cast<uint16_t*>(samples), width >> shift,
+                            uint16_t(1 << (plane.depth - 1)));
+        }
     }
+}
+
+void picture_c::end_decoding() {
+    if (!is(picture_state::skipped) && !reached(0, ctu_state::complete)) {
+        const int margin = picture_margin(sps->CtbSizeY);
+        replace_samples(-margin, -margin, planes[0].width + 2 * margin, planes[0].height + 2 * margin);
+        for (uint32_t address = 0; address < ctu_count(); ++address) tree->clear_kept_motion(address);
+    }
+    for (uint32_t address = 0; address < ctu_count(); ++address) advance(address, ctu_state::complete);
 }
 
 } // namespace dec_hevc_core

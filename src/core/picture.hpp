@@ -16,7 +16,6 @@
 #include <climits>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 
 namespace dec_hevc_core {
 
@@ -67,10 +66,6 @@ public:
     // Does a picture with these parameter sets need other planes? False for incomplete sets.
     bool format_changed(const param_set_refs& refs) const;
 
-    // Zeroes buffers that are new. Touching so much memory for the first time takes as long as decoding some
-    // pictures, so it is left to those who decode the picture: each of them calls this first.
-    void clear_new_buffers();
-
     // Adds a slice segment; see Segments::add_segment().
     bool add_segment(const slice_header_t& header, std::span<const uint8_t> data);
 
@@ -84,9 +79,12 @@ public:
         if (!reached(ctb_address, state)) suspend_until(ctb_address, state);
     }
 
-    // The end of decoding, however it came: CTUs that were never parsed become intra, without motion and SAO,
-    // and all are complete, so that later pictures neither wait for them nor read what was there before.
-    void complete_ctus();
+    // Stands in for luma samples that could not be decoded, and for their chroma: what the first reference
+    // picture, which has to be complete there, shows in the same place, or the middle value without one.
+    void replace_samples(int x, int y, int width, int height);
+    // The end of decoding, however it came: nobody waits for the picture any more. Where nothing of it was
+    // decoded for lack of memory, all samples are replaced.
+    void end_decoding();
 
     bool is(uint32_t bits) const { return (state.load(std::memory_order_acquire) & bits) != 0; }
     void mark(uint32_t bits) { state.fetch_or(bits, std::memory_order_acq_rel); }
@@ -123,8 +121,6 @@ private:
     std::atomic<uint32_t> reference_count_{0};
     std::atomic<bool> free_{true}; // set last, when everything else is ready for the next use
     aligned_buffer_c<std::byte, large_page> samples_;
-    std::mutex new_buffers_mutex_;
-    bool new_buffers_ = false;
     host_vector<ctu_progress> ctus_;
 };
 

@@ -336,6 +336,7 @@ AT(picture_frame_info, stride, 48);
 AT(picture_frame_info, slice_segment_count, 60);
 AT(picture_frame_info, slice_header, 64);
 AT(picture_frame_info, PicOrderCntVal, 4864);
+AT(picture_frame_info, damaged, 4868);
 
 static_assert(sizeof(sei_message_record) == 16);
 AT(sei_message_record, payload_size, 4);

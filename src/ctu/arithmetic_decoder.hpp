@@ -94,6 +94,9 @@ public:
         return false;
     }
 
+    // Have bins been decoded from the zeros behind the data? Sound data never need them.
+    bool past_end() const { return 8 * padding_ > ahead_; }
+
     // After a terminating 1: the data from the next byte boundary on, where PCM samples or another substream
     // start.
     std::span<const uint8_t> rest() const {

@@ -103,6 +103,18 @@ void BaseCtuDecoder::reconstruct_ctu(const ctu_context& ctu) {
     }
 }
 
+void BaseCtuDecoder::replace_ctu(const ctu_context& ctu) const {
+    const picture_plane& luma = ctu.tree->picture.planes[0];
+    replace(ctu, ctu.luma_x, ctu.luma_y, std::min<int>(ctu.sps->CtbSizeY, luma.width - ctu.luma_x),
+            std::min<int>(ctu.sps->CtbSizeY, luma.height - ctu.luma_y));
+}
+
+void BaseCtuDecoder::replace(const ctu_context& ctu, int x, int y, int width, int height) const {
+    picture_c& picture = ctu.tree->picture;
+    if (!picture.references.empty()) wait_for_samples(ctu, *picture.references.front(), x, y, width, height);
+    picture.replace_samples(x, y, width, height);
+}
+
 void BaseCtuDecoder::reconstruct_coding_unit(const cu_record& cu, const block& unit) const {
     if (cu.is(cu_record::pcm)) return copy_pcm(unit);
     if (!cu.is(cu_record::intra)) predict_inter(cu, unit);
@@ -213,7 +225,7 @@ void BaseCtuDecoder::predict_inter_block(int x, int y, int width, int height) co
         const auto& references = segment_->references[list];
         if (index >= references.count) throw_bitstream_error();
         picture_c* picture = references.picture[index];
-        if (!picture) return; // missing: the block stays as it is
+        if (!picture) return replace(*ctu_, x, y, width, height); // it is missing
 
         const int mv_x = keep_near_picture(motion.x[list], x, sps.pic_width_in_luma_samples, sps.CtbSizeY);
         const int mv_y = keep_near_picture(motion.y[list], y, sps.pic_height_in_luma_samples, sps.CtbSizeY);

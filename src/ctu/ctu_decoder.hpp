@@ -29,6 +29,9 @@ public:
     // The CTU has just been parsed by the entropy_c. Those that it may refer to are reconstructed and not yet
     // filtered: left, above left, above and above right in this picture.
     void reconstruct_ctu(const ctu_context& ctu);
+    // The CTU can't be decoded: takes its samples from the first reference picture, as soon as they are
+    // there.
+    void replace_ctu(const ctu_context& ctu) const;
 
 protected:
     // A block of a coding tree: luma samples in the picture.
@@ -57,6 +60,7 @@ protected:
 private:
     unsigned first_level(unsigned component, const block& unit) const;
     void reconstruct_coding_unit(const cu_record& cu, const block& unit) const;
+    void replace(const ctu_context& ctu, int x, int y, int width, int height) const;
     void predict_inter(const cu_record& cu, const block& unit) const;
     void predict_inter_block(int x, int y, int width, int height) const;
     void add_residual(const cu_record& cu, const block& unit, unsigned component,

@@ -3,7 +3,6 @@
 #include "core/decoder.hpp"
 #include "core/threading.hpp"
 #include "pipeline/picture_steps.hpp"
-#include "platform/recovery.hpp"
 
 #include <algorithm>
 #include <chrono>
@@ -15,7 +14,7 @@ using namespace dec_hevc_core;
 
 struct mtp::picture_in_flight final : CExtAllacator {
     picture_in_flight(const allocator_pair& memory, picture_division division)
-        : CExtAllacator(memory), regions(memory, division, true) {}
+        : CExtAllacator(memory), regions(memory, division) {}
 
     bool has_ended() const { return ended_parts == parts; }
 
@@ -127,21 +126,14 @@ void mtp::start_tasks() {
 void mtp::run_part(region_decoder& decoder, const part& part) {
     picture_regions& regions = part.picture->regions;
     const uint32_t count = regions.count();
-    const auto decode = [&](uint32_t region) {
-        if (run_guarded_noexcept([&] { decoder.decode(regions, region); })) return;
-        part.picture->damaged = true;
-        decoder.give_up(regions, region);
-    };
-    if (!regions.side_by_side()) {
-        for (uint32_t region = 0; region < count; region++) decode(region);
-    } else if (part.index < count) {
-        decode(part.index);
-    } else {
-        const uint32_t region = part.index - count + 1;
-        if (run_guarded_noexcept([&] { decoder.finish(regions, region); })) return;
-        part.picture->damaged = true;
-        decoder.finish(regions, region, false);
-    }
+    bool sound = true;
+    if (!regions.side_by_side())
+        for (uint32_t region = 0; region < count; region++) sound &= decoder.decode(regions, region);
+    else if (part.index < count)
+        sound = decoder.decode(regions, part.index);
+    else
+        sound = decoder.finish(regions, part.index - count + 1);
+    if (!sound) part.picture->damaged = true;
 }
 
 void mtp::part_ended(DecodingTask& task) {

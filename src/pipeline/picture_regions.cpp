@@ -11,7 +11,7 @@ void picture_regions::begin(picture_c& picture, bool side_by_side) {
     const uint16_t* map = nullptr;
     switch (division) {
     case picture_division::plain:
-        count_ = by_slice_ ? tree.segments.by_slice.count() : 1;
+        count_ = tree.segments.by_slice.count();
         map = tree.segments.by_slice.region_of.data();
         break;
     case picture_division::tiles:
@@ -20,7 +20,7 @@ void picture_regions::begin(picture_c& picture, bool side_by_side) {
         break;
     case picture_division::wavefront:
         count_ = picture.sps->PicHeightInCtbsY;
-        saved_contexts_.resize(count_);
+        saved_contexts_.assign(count_, std::nullopt);
         break;
     }
     const bool parallel = side_by_side && count_ > 1;
@@ -46,7 +46,7 @@ picture_region picture_regions::operator[](uint32_t index) const {
     case picture_division::plain:
         break;
     }
-    return by_slice_ ? part_of(tree.segments.by_slice) : picture_region{0, 0, picture_->ctu_count()};
+    return part_of(tree.segments.by_slice);
 }
 
 segment_position picture_regions::start_of(const picture_region& region) const {

@@ -5,10 +5,12 @@
 #include "ctu/segment_start.hpp"
 #include "pipeline/filter_view.hpp"
 
+#include <optional>
+
 namespace hevc::decoder::pipeline {
 
-// A run of CTUs in decoding order, that is in tile scan: a slice or all slices of a plain picture, a tile, or
-// a wavefront row of CTBs.
+// A run of CTUs in decoding order, that is in tile scan: a slice of a plain picture, a tile, or a wavefront
+// row of CTBs.
 struct picture_region {
     uint32_t index;
     uint32_t first, end;
@@ -18,9 +20,8 @@ class picture_regions {
 public:
     using context_variables = decltype(dec_hevc_core::cabac_decoder::contexts);
 
-    // With `by_slice` the slices of a plain picture are regions of their own; without, it has a single one.
-    picture_regions(const allocator_pair& memory, dec_hevc_core::picture_division division, bool by_slice)
-        : division(division), by_slice_(by_slice), filter_(memory), saved_contexts_(memory) {}
+    picture_regions(const allocator_pair& memory, dec_hevc_core::picture_division division)
+        : division(division), filter_(memory), saved_contexts_(memory) {}
 
     // The picture's segments and tiles are prepared; it stays until the regions are decoded: side by side by
     // several tasks, or one after the other.
@@ -38,19 +39,18 @@ public:
     // Where decoding starts in the picture's slice segments.
     dec_hevc_core::segment_position start_of(const picture_region& region) const;
 
-    // What a wavefront row leaves for the next one after its second CTU (9.3.2.4). Written before that CTU is
-    // complete.
-    context_variables& contexts_of_row(uint32_t row) { return saved_contexts_[row]; }
+    // What a wavefront row leaves for the next one after its second CTU (9.3.2.4): nothing when that one is
+    // lost. Written before that CTU is complete.
+    std::optional<context_variables>& contexts_of_row(uint32_t row) { return saved_contexts_[row]; }
 
     const dec_hevc_core::picture_division division;
 
 private:
-    const bool by_slice_;
     bool side_by_side_ = false;
     dec_hevc_core::picture_c* picture_ = nullptr;
     uint32_t count_ = 0;
     filter_view filter_;
-    host_vector<context_variables> saved_contexts_;
+    host_vector<std::optional<context_variables>> saved_contexts_;
 };
 
 } // namespace hevc::decoder::pipeline

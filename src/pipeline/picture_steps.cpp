@@ -18,9 +18,10 @@ picture_division division_of(type type) {
 }
 
 bool begin_picture(const queue& pipeline, picture_c& picture, const param_set_refs& following) {
-    picture.decoder.callbacks().on_picture(picture); // first: whoever runs out of memory here still ends it
-    picture.decoder.dpb().begin_picture(picture, following);
+    // Whoever runs out of memory behind these still ends the picture, and later ones refer to it.
+    picture.decoder.callbacks().on_picture(picture);
     picture.tree->tiles = &Tiles::of(*picture.pps);
+    picture.decoder.dpb().begin_picture(picture, following);
     picture.tree->segments.prepare(*picture.tree->tiles);
     if (!picture.is(picture_state::skipped)) picture.tree->take_storage();
 
@@ -30,13 +31,13 @@ bool begin_picture(const queue& pipeline, picture_c& picture, const param_set_re
 }
 
 void report_damage(picture_c& picture) {
-    picture.mark(picture_state::damaged);
+    picture.frame_info.damaged = 1;
     picture.decoder.callbacks().on_error(HEVCIN_ERROR_PICTURE_DATA);
 }
 
 void finish_picture(picture_ref picture, const param_set_refs& following) {
     decoder_c& decoder = picture->decoder;
-    picture->complete_ctus();
+    picture->end_decoding();
     decoder.callbacks().on_picture_decoded(*picture);
     picture->tree->give_back_storage();
     decoder.dpb().bump(std::move(picture), following);

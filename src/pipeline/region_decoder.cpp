@@ -2,6 +2,7 @@
 
 #include "core/decoder.hpp"
 #include "platform/bitstream_error.hpp"
+#include "platform/recovery.hpp"
 
 #include <algorithm>
 
@@ -13,22 +14,37 @@ region_decoder::region_decoder(const param_set_refs& refs)
     : decoder_(make_ctu_decoder(refs.decoder->memory(), *refs.sps, entropy_)),
       filter_(Filter::make_ctu_filter(refs.decoder->memory(), refs.sps->BitDepthY, refs.sps->BitDepthC)) {}
 
-void region_decoder::decode(picture_regions& regions, uint32_t index) {
-    regions.picture().clear_new_buffers();
-    const coding_tree_c& tree = *regions.picture().tree;
+bool region_decoder::decode(picture_regions& regions, uint32_t index) noexcept {
     const picture_region region = regions[index];
-    const bool wavefront = regions.division == picture_division::wavefront;
+    const coding_tree_c& tree = *regions.picture().tree;
     filter_->begin_picture(regions.filter());
 
+    place next{region.first, regions.start_of(region)};
+    bool sound = true;
+    while (!run_guarded_noexcept([&] { decode_segments(regions, region, next); })) {
+        sound = false;
+        const uint32_t lost = next.ctu, slice = tree.segments.slice_of_segment[next.at.segment];
+        next.ctu = std::min(tree.tiles->to_tile_scan(tree.segments.by_slice.ends[slice]), region.end);
+        next.at = {.segment = tree.segments.first_segment_of_slice[slice + 1], .substream_ended = false};
+        replace_ctus(regions, lost, next.ctu);
+    }
+    return sound;
+}
+
+void region_decoder::decode_segments(picture_regions& regions, const picture_region& region, place& next) {
+    const coding_tree_c& tree = *regions.picture().tree;
+    const bool wavefront = regions.division == picture_division::wavefront;
+
     // One turn for each part of a slice segment that lies in the region.
-    segment_position at = regions.start_of(region);
-    for (uint32_t ctu = region.first; ctu < region.end;) {
+    auto& [ctu, at] = next;
+    while (ctu < region.end) {
         if (wavefront) wait_for_row_above(regions, ctu);
         const bool region_begins = at.substream_ended;
-        const bool fresh = begin_segment(entropy_, tree, at, regions.division, index);
+        const bool fresh = begin_segment(entropy_, tree, at, regions.division, region.index);
         if (wavefront && region_begins && !fresh) {
-            if (index == 0) throw_bitstream_error(); // a first segment that depends on another one
-            entropy_.cabac.contexts = regions.contexts_of_row(index - 1);
+            // A first segment can't depend on another one.
+            if (region.index == 0 || !regions.contexts_of_row(region.index - 1)) throw_bitstream_error();
+            entropy_.cabac.contexts = *regions.contexts_of_row(region.index - 1);
         }
 
         const uint32_t segment_end = tree.tiles->to_tile_scan(tree.segments.by_segment.ends[at.segment]);
@@ -49,6 +65,22 @@ void region_decoder::decode(picture_regions& regions, uint32_t index) {
     }
 }
 
+// Others may wait for them, and the filter takes samples from all CTUs around.
+void region_decoder::replace_ctus(picture_regions& regions, uint32_t first, uint32_t end) {
+    picture_c& picture = regions.picture();
+    for (uint32_t ctu = first; ctu < end; ctu++) {
+        const uint32_t address = picture.tree->tiles->to_raster(ctu);
+        if (regions.division == picture_division::wavefront) wait_for_row_above(regions, ctu);
+        run_guarded_noexcept([&] {
+            // What has been parsed may be in use for temporal motion.
+            if (!picture.reached(address, ctu_state::parsed)) picture.tree->clear_record(address);
+            decoder_->replace_ctu(make_ctu_context(*picture.tree, address));
+            filter_->filter_ctu(address);
+        });
+        end_first_pass(picture, address);
+    }
+}
+
 // A CTU refers to its neighbours up to the one above right.
 void region_decoder::wait_for_row_above(const picture_regions& regions, uint32_t ctu) const {
     const uint32_t width = regions.picture().sps->PicWidthInCtbsY;
@@ -62,6 +94,7 @@ bool region_decoder::decode_ctu(picture_regions& regions, uint32_t address) {
     const ctu_context ctu = make_ctu_context(*picture.tree, address);
     decoder_->begin_ctu(ctu);
     const bool segment_ended = entropy_.decode_coding_tree_unit(ctu);
+    if (entropy_.cabac.past_end()) throw_bitstream_error();
     picture.tree->keep_motion(address);
     picture.advance(address, ctu_state::parsed);
     if (regions.division == picture_division::wavefront && ctu.column == 1)
@@ -76,13 +109,18 @@ void region_decoder::end_first_pass(picture_c& picture, uint32_t address) {
     picture.advance(address, filter_->needs_finishing(address) ? ctu_state::filtered : ctu_state::complete);
 }
 
-void region_decoder::finish(picture_regions& regions, uint32_t index, bool filter) {
+bool region_decoder::finish(picture_regions& regions, uint32_t index) noexcept {
+    const picture_region region = regions[index];
+    filter_->begin_picture(regions.filter());
+    if (run_guarded_noexcept([&] { finish_ctus(regions, region, true); })) return true;
+    finish_ctus(regions, region, false); // others wait for them
+    return false;
+}
+
+void region_decoder::finish_ctus(picture_regions& regions, const picture_region& region, bool filter) {
     picture_c& picture = regions.picture();
     const Tiles& tiles = *picture.tree->tiles;
     const int width = picture.sps->PicWidthInCtbsY, height = picture.sps->PicHeightInCtbsY;
-    filter_->begin_picture(regions.filter());
-
-    const picture_region region = regions[index];
     for (uint32_t ctu = region.first; ctu < region.end; ctu++) {
         const uint32_t address = tiles.to_raster(ctu);
         if (!filter_->needs_finishing(address)) continue;
@@ -96,19 +134,6 @@ void region_decoder::finish(picture_regions& regions, uint32_t index, bool filte
             }
         if (filter) filter_->finish_ctu(address);
         picture.advance(address, ctu_state::complete);
-    }
-}
-
-void region_decoder::give_up(picture_regions& regions, uint32_t index) {
-    picture_c& picture = regions.picture();
-    const picture_region region = regions[index];
-    for (uint32_t ctu = region.first; ctu < region.end; ctu++) {
-        const uint32_t address = picture.tree->tiles->to_raster(ctu);
-        if (picture.reached(address, ctu_state::filtered)) continue;
-        // Behind a complete CTU of a wavefront everything above is complete as well.
-        if (regions.division == picture_division::wavefront) wait_for_row_above(regions, ctu);
-        if (!picture.reached(address, ctu_state::parsed)) picture.tree->clear_record(address);
-        end_first_pass(picture, address);
     }
 }
 

@@ -14,18 +14,23 @@ class region_decoder {
 public:
     explicit region_decoder(const dec_hevc_core::param_set_refs& refs);
 
-    // Parses, reconstructs and filters all CTUs of a region. Throws a bitstream_error when its slice data are
-    // damaged; what was decoded until then stays.
-    void decode(picture_regions& regions, uint32_t index);
+    // Parses, reconstructs and filters all CTUs of a region. False when some of its slice data are damaged or
+    // missing: decoding then went on with the next slice segment that needs nothing of those before it, and
+    // the CTUs up to there were replaced.
+    bool decode(picture_regions& regions, uint32_t index) noexcept;
 
-    // Filters across the borders with the regions before. Every region is being decoded. After an error,
-    // called once more without the filter.
-    void finish(picture_regions& regions, uint32_t index, bool filter = true);
-
-    // After an error: nobody may wait for the rest of the region, or read what was there before.
-    void give_up(picture_regions& regions, uint32_t index);
+    // Filters across the borders with the regions before. Every region is being decoded. False after a fault.
+    bool finish(picture_regions& regions, uint32_t index) noexcept;
 
 private:
+    // In tile scan: the next CTU to decode, and where it stands in the slice segments.
+    struct place {
+        uint32_t ctu;
+        dec_hevc_core::segment_position at;
+    };
+    void decode_segments(picture_regions& regions, const picture_region& region, place& next);
+    void replace_ctus(picture_regions& regions, uint32_t first, uint32_t end);
+    void finish_ctus(picture_regions& regions, const picture_region& region, bool filter);
     void wait_for_row_above(const picture_regions& regions, uint32_t ctu) const;
     // Returns end_of_slice_segment_flag.
     bool decode_ctu(picture_regions& regions, uint32_t address);
