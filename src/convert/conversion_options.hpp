@@ -34,5 +34,6 @@ struct conversion_options {
     uint32_t thread_count = 1;
     SharedThreadPool* thread_pool = nullptr;
 
+    bool has_borders() const { return border_left || border_top || border_right || border_bottom; }
     bool operator==(const conversion_options&) const = default;
 };

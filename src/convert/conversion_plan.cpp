@@ -1,131 +1,27 @@
 #include "convert/conversion_plan.hpp"
 
 #include "convert/conversion_cells.hpp"
-#include "convert/range_map.hpp"
-#include "convert/resampling.hpp"
+#include "convert/conversion_stages.hpp"
 
 #include <algorithm>
-#include <cstring>
 #include <functional>
+#include <utility>
 
 namespace {
 
-constexpr int no_plane = -1;
+using enum colour_model;
 
-struct component_plane {
-    int plane; // in the plan
-    int width, height;
-    subsampling_t subsampling;
-    int depth;
+constexpr cell_end planes_of(colour_model model) { return {model, packing_t::planar}; }
 
-    int sample_size() const { return depth > 8 ? 2 : 1; }
-};
+// Planes as they come out of a packed format.
+format_layout planes_like(const format_layout& packed, colour_model model) {
+    format_layout planes = planar_layout(model, packed.depth, packed.chroma);
+    planes.luma = packed.luma;
+    planes.planes[0].pixels = packed.luma.x;
+    return planes;
+}
 
-class depth_stage final : public conversion_stage {
-public:
-    depth_stage(const allocator_pair& memory, const component_plane& in, int out_depth, const range_map& map)
-        : conversion_stage(memory), in_(in), map_(map), row_(range_map::row(in.depth, out_depth)) {}
-
-    void make_row(slice_rows& rows, int y, uint8_t* const* out) const override {
-        row_(out[0], rows.row(in_.plane, y), in_.width, map_);
-    }
-
-private:
-    const component_plane in_;
-    const range_map map_;
-    const range_map::row_function row_;
-};
-
-class width_stage final : public conversion_stage {
-public:
-    width_stage(const allocator_pair& memory, const component_plane& in, int width, int tap_depth,
-                sample_levels levels)
-        : conversion_stage(memory),
-          in_(in),
-          width_(width),
-          filter_(memory, in.width, width, tap_depth, levels),
-          row_(filter_.row_of_columns(in.depth)) {}
-
-    void make_row(slice_rows& rows, int y, uint8_t* const* out) const override {
-        row_(out[0], rows.widened_row(in_.plane, y, resampling_filter::reach, in_.sample_size()), width_,
-             filter_);
-    }
-
-private:
-    const component_plane in_;
-    const int width_;
-    const resampling_filter filter_;
-    const resampling_filter::horizontal_row row_;
-};
-
-class height_stage final : public conversion_stage {
-public:
-    height_stage(const allocator_pair& memory, const component_plane& in, int height, int tap_depth,
-                 sample_levels levels)
-        : conversion_stage(memory),
-          in_(in),
-          filter_(memory, in.height, height, tap_depth, levels),
-          row_(filter_.row_of_rows(in.depth)) {}
-
-    void make_row(slice_rows& rows, int y, uint8_t* const* out) const override {
-        const resampling_filter::phase& phase = filter_.phases[y % filter_.out];
-        const int first = y / filter_.out * filter_.in + phase.first_tap;
-        std::array<const uint8_t*, resampling_filter::tap_count> taps;
-        for (int tap = 0; tap < resampling_filter::tap_count; ++tap)
-            taps[tap] = rows.row(in_.plane, first + tap);
-        row_(out[0], taps, in_.width, phase.taps, filter_);
-    }
-
-private:
-    const component_plane in_;
-    const resampling_filter filter_;
-    const resampling_filter::vertical_row row_;
-};
-
-class cell_stage final : public conversion_stage {
-public:
-    cell_stage(const allocator_pair& memory, const std::array<int, 3>& in, const conversion_cell& cell,
-               const conversion_options& options, int count, const colour_parameters& colours)
-        : conversion_stage(memory),
-          in_(in),
-          row_(cell.choose(options.use_float).choose(options.plain_rows)),
-          first_plane_(cell.luma_passes ? 1 : 0),
-          count_(count),
-          colours_(colours) {}
-
-    void make_row(slice_rows& rows, int y, uint8_t* const* out) const override {
-        std::array<const uint8_t*, 3> in{};
-        for (int plane = first_plane_; plane < 3 && in_[plane] != no_plane; ++plane)
-            in[plane] = rows.row(in_[plane], y);
-        // These are the planes that the row makes.
-        const std::array<uint8_t*, 4> planes{nullptr, out[0], out[1], out[2]};
-        row_(planes.data() + 1 - first_plane_, in.data(), count_, colours_);
-    }
-
-private:
-    const std::array<int, 3> in_;
-    const conversion_row row_;
-    const int first_plane_;
-    const int count_;
-    const colour_parameters& colours_;
-};
-
-// A component that the source does not have, or a border.
-class flat_stage final : public conversion_stage {
-public:
-    flat_stage(const allocator_pair& memory, int count, int depth, int value)
-        : conversion_stage(memory), count_(count), depth_(depth), value_(value) {}
-
-    void make_row(slice_rows&, int, uint8_t* const* out) const override {
-        if (depth_ > 8)
-            std::fill_n(reinterpret_cast<uint16_t*>(out[0]), count_, static_cast<uint16_t>(value_));
-        else
-            std::memset(out[0], value_, count_);
-    }
-
-private:
-    const int count_, depth_, value_;
-};
+constexpr bool is_real(packing_t packing) { return packing == packing_t::b32f || packing == packing_t::y32f; }
 
 // Follows the picture from stage to stage.
 class planner {
@@ -139,231 +35,397 @@ public:
           options_(options),
           plan_(plan),
           model_(source.layout.model),
-          full_range_(source.full_range || model_ == colour_model::xyz) {
-        for (int p = 0; p < 3; ++p) {
-            const plane_shape_t& shape = source.layout.planes[p];
-            if (p < source.layout.plane_count)
-                plan.planes.push_back(
-                    {.row_bytes = static_cast<int>(shape.row_bytes(source.width)),
-                     .rows = static_cast<int>((source.height + shape.rows - 1) / shape.rows)});
-            else
-                plan.planes.push_back({});
-        }
+          full_range_(source.full_range || model_ == xyz),
+          wants_full_range_(destination.full_range || format_.model == xyz),
+          // X'Y'Z' has no colours of its own choice.
+          colour_(model_ == xyz ? destination.colour : source.colour),
+          wanted_colour_(format_.model == xyz ? source.colour : destination.colour) {
         for (int c = 0; c < 3; ++c) {
             const subsampling_t s = source.layout.subsampling(c);
-            components_[c] = {c, static_cast<int>(source.width / s.x), static_cast<int>(source.height / s.y),
-                              s, source.layout.bits(c)};
+            components_[c] = {c, int(source.width / s.x), int(source.height / s.y), s, source.layout.bits(c)};
         }
     }
 
     // More bits and samples come first, fewer of them last: the order decides how results are rounded.
     bool plan() {
+        add_source();
         if (repack()) return true;
         if (!unpack()) return false;
-        const int depth = components_[0].depth;
+
         // Chroma only gains or loses bits, which keeps grey as it is whatever the levels are.
-        for_each([&](int c) { change_depth(c, depth, true); });
-        if (format_.depth > depth) for_each([&](int c) { change_depth(c, format_.depth, full_range_); });
-        change_subsampling(std::greater()); // where the format has more samples
-        if (model_ != format_.model && (is_planar() || !packing_cell()) && !change_model()) return false;
-        change_subsampling(std::less()); // where it has fewer
+        const int depth = components_[0].depth;
+        for_each([&](int c) { change_range(c, depth, true, true); });
+        // Colours become X'Y'Z' in full range, and are back before their levels change.
+        if (format_.model == xyz && !full_range_)
+            set_range(std::max<int>(depth, format_.depth), true);
+        else if (format_.depth > depth)
+            set_range(format_.depth, model_ == xyz || wants_full_range_);
+
+        // Where the format has more samples.
+        change_subsampling(std::greater(), wants_new_colours() || has_oblong_chroma());
+        if (wants_new_colours() && !change_colours()) return false;
+        if (!change_luma()) return false;
+        if (model_ != format_.model && !can_pack() && !change_colours()) return false;
+        change_subsampling(std::less(), false); // where there are fewer
         resize();
-        for_each([&](int c) { change_depth(c, format_.depth, full_range_); });
+        if (options_.field_swap) for_each([&](int c) { swap_fields(c); });
+        smooth();
+        set_range(format_.depth, wants_full_range_);
         return pack();
+    }
+
+    // One row of each plane that goes all around the picture.
+    bool plan_borders() {
+        model_ = format_.model;
+        full_range_ = wants_full_range_;
+        const int width = int(destination_.width + options_.border_left + options_.border_right);
+        for (int c = 0; c < 3; ++c) {
+            const sample_levels range = levels(c, format_.depth);
+            const bool neutral = model_ == yuv && c > 0;
+            const subsampling_t s = format_.subsampling(c);
+            components_[c] = {no_plane, (width + s.x - 1) / s.x, 1, s, format_.depth};
+            add_flat(c, neutral ? 1 << (format_.depth - 1) : range.black);
+        }
+        const std::array<int, 3> picture = plan_.destination;
+        const bool done = pack(width, 1);
+        plan_.black = std::exchange(plan_.destination, picture);
+        return done;
     }
 
 private:
     template <class Action> void for_each(Action action) {
-        const int count = model_ == format_.model ? format_.components : 3;
+        const int count = model_ == format_.model && !wants_new_colours() ? format_.components : 3;
         for (int c = 0; c < count; ++c) action(c);
     }
 
-    sample_levels levels(int c, int depth) const { return levels_of(model_, c, depth, full_range_); }
-
-    template <class Stage, class... Arguments>
-    int add_plane(int row_bytes, int rows, const Arguments&... arguments) {
-        plan_.planes.push_back(
-            {.row_bytes = row_bytes, .rows = rows, .stage = make_object<Stage>(memory_, arguments...)});
-        return static_cast<int>(plan_.planes.size()) - 1;
-    }
-
-    void change_depth(int c, int depth, bool full_range) {
-        component_plane& component = components_[c];
-        if (component.depth == depth) return;
-        const auto range = [&](int bits) {
-            return range_map::range{levels_of(model_, c, bits, full_range), bits};
-        };
-        const range_map map = range_map::make(range(component.depth), range(depth));
-        component_plane changed = component;
-        changed.depth = depth;
-        changed.plane = add_plane<depth_stage>(changed.width * changed.sample_size(), changed.height,
-                                               component, depth, map);
-        component = changed;
-    }
-
-    void change_width(int c, int width, int tap_depth) {
-        component_plane& component = components_[c];
-        if (component.width == width) return;
-        component.plane = add_plane<width_stage>(width * component.sample_size(), component.height, component,
-                                                 width, tap_depth, levels(c, component.depth));
-        component.width = width;
-    }
-
-    void change_height(int c, int height, int tap_depth) {
-        component_plane& component = components_[c];
-        if (component.height == height) return;
-        component.plane = add_plane<height_stage>(component.width * component.sample_size(), height,
-                                                  component, height, tap_depth, levels(c, component.depth));
-        component.height = height;
-    }
-
-    // Brings the factors to the format's where those of the picture compare like this. Pictures that get
-    // enlarged may have any size: a begun group of samples counts whole, so that no plane is empty.
-    template <class Compare> void change_subsampling(Compare compare) {
-        for_each([&](int c) {
-            component_plane& component = components_[c];
-            uint8_t& from = component.subsampling.y;
-            const uint8_t to = format_.subsampling(c).y;
-            if (!compare(from, to)) return;
-            change_height(c, (component.height * from + to - 1) / to, component.depth);
-            from = to;
-        });
-        for_each([&](int c) {
-            component_plane& component = components_[c];
-            uint8_t& from = component.subsampling.x;
-            const uint8_t to = format_.subsampling(c).x;
-            if (!compare(from, to)) return;
-            change_width(c, (component.width * from + to - 1) / to, component.depth);
-            from = to;
-        });
-    }
-
-    // Other sizes do with taps for 8 bits. Only widths of twice or four times the samples get the taps that
-    // chroma has on its way to another subsampling.
-    void resize() {
-        for_each([&](int c) {
-            const component_plane& component = components_[c];
-            const int to = static_cast<int>(destination_.width) / component.subsampling.x;
-            const bool plain_factor = to == 2 * component.width || to == 4 * component.width;
-            change_width(c, to, plain_factor ? component.depth : 8);
-        });
-        for_each([&](int c) {
-            change_height(c, static_cast<int>(destination_.height) / components_[c].subsampling.y, 8);
-        });
-    }
-
     bool is_planar() const { return format_.packing == packing_t::planar; }
+    // Within one model; else they are part of the step between two.
+    bool wants_new_colours() const {
+        return model_ == format_.model && model_ != xyz && colour_ != wanted_colour_;
+    }
+    bool has_oblong_chroma() const {
+        return options_.square_chroma && std::any_of(components_.begin(), components_.end(), [](auto& c) {
+                   return c.subsampling.x != c.subsampling.y;
+               });
+    }
+    bool changes_luma() const { return options_.brightness != 0 || options_.sharpness != 0; }
+    sample_levels levels(int c, int depth) const { return levels_of(model_, c, depth, full_range_); }
+    std::array<int, 3> component_planes() const {
+        return {components_[0].plane, components_[1].plane, components_[2].plane};
+    }
 
-    const colour_parameters& add_colours(colour_model from, colour_model to, int depth) {
-        plan_.colours.push_back(
-            make_object<colour_parameters>(memory_, colour_change{.from = from,
-                                                                  .to = to,
-                                                                  .depth = depth,
-                                                                  .full_range = full_range_,
-                                                                  .source = source_.colour,
-                                                                  .destination = destination_.colour}));
-        return *plan_.colours.back();
+    void add_source() {
+        const auto& [left, top, right, bottom] = source_.margins;
+        for (int p = 0; p < source_planes; ++p) {
+            const plane_shape_t& shape = source_.layout.planes[p];
+            if (p < source_.layout.plane_count)
+                plan_.planes.push_back({.row_bytes = int(shape.row_bytes(source_.width)),
+                                        .rows = int((source_.height + shape.rows - 1) / shape.rows),
+                                        .above = int(top / shape.rows),
+                                        .below = int(bottom / shape.rows)});
+            else
+                plan_.planes.push_back({});
+        }
+    }
+
+    // The component as a stage changes it.
+    template <class Stage, class... Arguments>
+    void add_stage(int c, component_plane changed, const Arguments&... arguments) {
+        const bool same_rows = changed.height == components_[c].height && components_[c].plane != no_plane;
+        const conversion_plane* from = same_rows ? &plan_.planes[components_[c].plane] : nullptr;
+        plan_.planes.push_back({.row_bytes = changed.width * changed.sample_size(),
+                                .rows = changed.height,
+                                .stage = make_object<Stage>(memory_, arguments...),
+                                .above = from ? from->above : 0,
+                                .below = from ? from->below : 0});
+        changed.plane = int(plan_.planes.size()) - 1;
+        components_[c] = changed;
+    }
+
+    void add_flat(int c, int value) {
+        const component_plane& component = components_[c];
+        add_stage<flat_stage>(c, component, component.width, component.depth, value);
+    }
+
+    void change_range(int c, int depth, bool from_full, bool to_full) {
+        const component_plane in = components_[c];
+        if (in.depth == depth && from_full == to_full) return;
+        const bool has_neutral = model_ == yuv && c > 0 && from_full != to_full;
+        const auto range = [&](int bits, bool full) {
+            return range_map::range{levels_of(model_, c, bits, full), bits, has_neutral};
+        };
+        const range_map map = range_map::make(range(in.depth, from_full), range(depth, to_full));
+        component_plane changed = in;
+        changed.depth = depth;
+        add_stage<range_stage>(c, changed, in, depth, map);
+    }
+    void set_range(int depth, bool full) {
+        for_each([&](int c) { change_range(c, depth, full_range_, full); });
+        full_range_ = full;
+    }
+
+    void change_width(int c, int width, int tap_depth, const filter_shape& shape) {
+        const component_plane in = components_[c];
+        if (in.width == width) return;
+        component_plane changed = in;
+        changed.width = width;
+        add_stage<width_stage>(c, changed, in, width, tap_depth, levels(c, in.depth), shape);
+    }
+
+    void change_height(int c, int height, int tap_depth, const filter_shape& shape, filtered_rows from) {
+        const component_plane in = components_[c];
+        component_plane changed = in;
+        changed.height = height;
+        add_stage<height_stage>(c, changed, in, height, tap_depth, levels(c, in.depth), shape, from);
+    }
+
+    // Brings the factors to the format's, or to 1, where those of the picture compare like this. Pictures
+    // that get enlarged may have any size: a begun group of samples counts whole, so that no plane is empty.
+    template <class Compare> void change_subsampling(Compare compare, bool to_one) {
+        const auto wanted = [&](int c) { return to_one ? subsampling_t{} : format_.subsampling(c); };
+        for_each([&](int c) {
+            if (compare(components_[c].subsampling.y, wanted(c).y)) filter_vertically(c, wanted(c).y);
+        });
+        for_each([&](int c) {
+            component_plane& component = components_[c];
+            const uint8_t to = wanted(c).x;
+            if (!compare(component.subsampling.x, to)) return;
+            const uint8_t from = std::exchange(component.subsampling.x, to);
+            change_width(c, (component.width * from + to - 1) / to, component.depth,
+                         {.weights = options_.resample_filter,
+                          .taps = chroma_taps(component, from > to),
+                          .shift = siting_shift(c, from, to, &sample_siting::x)});
+        });
+    }
+
+    // Only samples of 8 bits do with fewer taps.
+    int chroma_taps(const component_plane& component, bool widens) const {
+        if (component.depth > 8) return 4;
+        if (options_.filter_mode == 2) return 1;
+        return options_.filter_mode == 1 && !widens ? 2 : 4;
+    }
+
+    // In input samples, from where the middles of all samples lie on each other.
+    double siting_shift(int c, int from, int to, float sample_siting::*direction) const {
+        if (!options_.siting_override || from == to) return 0;
+        const auto siting = [&](const picture_format& picture) {
+            return (c ? picture.chroma_siting : picture.luma_siting).*direction;
+        };
+        const int ratio = std::max(from, to) / std::min(from, to);
+        const double shift = ratio * siting(destination_) - siting(source_);
+        if (from > to) return shift + (ratio - 1) / (2.0 * ratio);
+        return shift + (ratio == 4) - (ratio - 1) / 2.0;
+    }
+
+    // Changes the factor by which a component has fewer rows. The options may have all components pass here.
+    void filter_vertically(int c, uint8_t to) {
+        component_plane& component = components_[c];
+        const uint8_t from = std::exchange(component.subsampling.y, to);
+        const uint32_t mode = options_.vertical_chroma_mode;
+        filter_shape shape{.weights = mode == 1 ? 5 : options_.resample_filter};
+        filtered_rows rows = source_.progressive ? filtered_rows::all : filtered_rows::same_field;
+        if (mode == 0) {
+            shape.taps = chroma_taps(component, false);
+            shape.shift = siting_shift(c, from, to, &sample_siting::y);
+        } else if (mode == 1) {
+            shape.taps = from == to ? 3 : 4;
+        } else {
+            rows = mode == 2 ? filtered_rows::first_field : filtered_rows::second_field;
+            shape.shift = mode == 2 ? 0.5 : 0;
+        }
+        change_height(c, (component.height * from + to - 1) / to, component.depth, shape, rows);
+        is_smooth_[c] = true;
+    }
+    void smooth() {
+        if (options_.vertical_chroma_mode == 0) return;
+        for_each([&](int c) {
+            if (!is_smooth_[c]) filter_vertically(c, components_[c].subsampling.y);
+        });
+    }
+
+    // Other sizes do with taps for 8 bits. Only widths of twice or four times the samples, or of a half or a
+    // quarter, get the taps that chroma has on its way to another subsampling.
+    void resize() {
+        const auto change_widths = [&] {
+            for_each([&](int c) {
+                const component_plane& component = components_[c];
+                const int from = component.width, to = int(destination_.width) / component.subsampling.x;
+                const bool plain_factor =
+                    to == 2 * from || to == 4 * from || from == 2 * to || from == 4 * to;
+                change_width(c, to, plain_factor ? component.depth : 8,
+                             {.weights = options_.resample_filter});
+            });
+        };
+        const bool shrinks = source_.height > destination_.height;
+        if (!shrinks) change_widths();
+        for_each([&](int c) {
+            const int to = int(destination_.height) / components_[c].subsampling.y;
+            if (components_[c].height == to) return;
+            change_height(c, to, 8, {.weights = options_.resample_filter},
+                          source_.progressive ? filtered_rows::all : filtered_rows::same_field);
+        });
+        if (shrinks) change_widths();
+    }
+
+    void swap_fields(int c) {
+        const component_plane in = components_[c];
+        add_stage<field_swap_stage>(c, in, in.plane, in.width * in.sample_size(), in.height);
+    }
+
+    bool change_luma() {
+        if (!changes_luma()) return true;
+        if (model_ != yuv) return false;
+        const component_plane& luma = components_[0];
+        if (options_.brightness)
+            add_stage<brightness_stage>(0, luma, component_plane(luma), options_.brightness);
+        if (options_.sharpness)
+            add_stage<sharpness_stage>(0, luma, component_plane(luma), options_.sharpness);
+        return true;
     }
 
     // The planes of a layout in one step from those that are given.
     std::array<int, 3> add_cell(const conversion_cell& cell, const std::array<int, 3>& in,
                                 const format_layout& to, int width, int height) {
-        std::array<int, 3> out = in;
+        plan_.colours.push_back(
+            make_object<colour_parameters>(memory_, colour_change{.from = cell.from.model,
+                                                                  .to = cell.to.model,
+                                                                  .depth = to.depth,
+                                                                  .full_range = full_range_,
+                                                                  .source = colour_,
+                                                                  .destination = wanted_colour_}));
+        if (cell.from.model != cell.to.model || cell.from == cell.to) colour_ = wanted_colour_;
+
+        std::array<int, 3> out{in[0], no_plane, no_plane};
         const int first = cell.luma_passes ? 1 : 0;
-        const int count = width / to.subsampling(first).x;
-        const colour_parameters& colours = add_colours(cell.from.model, cell.to.model, to.depth);
+        const conversion_plane& margins = plan_.planes[in[first]];
+        const auto [above, below] = std::pair(margins.above, margins.below);
         for (int p = first; p < to.plane_count; ++p) {
             const plane_shape_t& shape = to.planes[p];
-            out[p] = static_cast<int>(plan_.planes.size());
-            plan_.planes.push_back({.row_bytes = static_cast<int>(shape.row_bytes(width)),
+            out[p] = int(plan_.planes.size());
+            plan_.planes.push_back({.row_bytes = int(shape.row_bytes(width)),
                                     .rows = (height + shape.rows - 1) / shape.rows,
-                                    .stage = {},
-                                    .made_with_last = p > first});
+                                    .made_with_last = p > first,
+                                    .above = above,
+                                    .below = below});
         }
-        plan_.planes[out[first]].stage = make_object<cell_stage>(memory_, in, cell, options_, count, colours);
+        plan_.planes[out[first]].stage = make_object<cell_stage>(
+            memory_, in, cell, cell.choose(options_.use_float).choose(options_.plain_rows),
+            width / to.subsampling(first).x, *plan_.colours.back());
         return out;
     }
 
-    // The whole conversion, when only the order in memory differs.
+    // One cell, or two that meet in RGB.
+    struct way {
+        const conversion_cell *first = nullptr, *second = nullptr;
+        explicit operator bool() const { return first != nullptr; }
+    };
+    way find_way(cell_end from, int depth, cell_end to) const {
+        if (const conversion_cell* cell = find_conversion(from, depth, to)) return {cell};
+        // What begins or ends as real numbers is not rounded in between.
+        const bool real = options_.use_float || is_real(from.packing) || is_real(to.packing);
+        for (const packing_t packing : {packing_t::b32f, packing_t::planar}) {
+            const cell_end between{rgb, packing};
+            if (between == from || between == to || (packing == packing_t::b32f && !real)) continue;
+            const way found{find_conversion(from, depth, between), find_conversion(between, depth, to)};
+            if (found.first && found.second) return found;
+        }
+        return {};
+    }
+    std::array<int, 3> add_way(const way& found, std::array<int, 3> planes, const format_layout& to,
+                               int width, int height) {
+        if (!found.second) return add_cell(*found.first, planes, to, width, height);
+        const format_layout between = found.first->to.packing == packing_t::planar
+                                          ? planar_layout(rgb, to.depth)
+                                          : find_format("B32F")->layout;
+        planes = add_cell(*found.first, planes, between, width, height);
+        return add_cell(*found.second, planes, to, width, height);
+    }
+
+    std::array<int, 3> all_source_planes() const {
+        std::array<int, 3> planes{0, 1, 2};
+        std::fill(planes.begin() + source_.layout.plane_count, planes.end(), no_plane);
+        return planes;
+    }
+
+    // The whole conversion, when only the order in memory differs or one step does it all.
     bool repack() {
         const format_layout& from = source_.layout;
         if (from.packing == packing_t::planar || is_planar() || from.luma != format_.luma ||
             from.chroma != format_.chroma || source_.width != destination_.width ||
-            source_.height != destination_.height || from.depth != format_.depth)
+            source_.height != destination_.height || full_range_ != wants_full_range_ ||
+            wants_new_colours() || changes_luma() || options_.vertical_chroma_mode || options_.field_swap)
             return false;
-        plan_.destination = {0, 1, 2};
-        if (cell_end::of(from) == cell_end::of(format_)) return true;
+        plan_.destination = all_source_planes();
+        if (from == format_) return true;
         const conversion_cell* cell = find_conversion(cell_end::of(from), from.depth, cell_end::of(format_));
         if (!cell) return false;
-        plan_.destination = add_cell(*cell, source_planes(), format_, source_.width, source_.height);
+        plan_.destination =
+            add_cell(*cell, plan_.destination, format_, int(source_.width), int(source_.height));
         return true;
-    }
-
-    std::array<int, 3> source_planes() const {
-        std::array<int, 3> planes{0, 1, 2};
-        std::fill(planes.begin() + source_.layout.plane_count, planes.end(), no_plane);
-        return planes;
     }
 
     // Makes three planes of the source, in the destination's colours if there is a direct way.
     bool unpack() {
         const format_layout& from = source_.layout;
         if (from.packing == packing_t::planar) {
-            for (int c = from.components; c < 3; ++c) add_neutral(c);
+            for (int c = from.components; c < 3; ++c) {
+                component_plane& component = components_[c];
+                if (format_.model == yuv) component.subsampling = format_.chroma;
+                const auto [x, y] = component.subsampling;
+                component.width = (component.width + x - 1) / x;
+                component.height = (component.height + y - 1) / y;
+                add_flat(c, 1 << (component.depth - 1));
+            }
             return true;
         }
-        for (const colour_model model : {format_.model, from.model}) {
-            const conversion_cell* cell =
-                find_conversion(cell_end::of(from), from.depth, {model, packing_t::planar});
-            if (!cell) continue;
-            format_layout planes = planar_layout(model, from.depth, from.chroma);
-            planes.luma = from.luma;
-            planes.planes[0].pixels = from.luma.x;
-            const std::array<int, 3> out =
-                add_cell(*cell, source_planes(), planes, source_.width, source_.height);
-            for (int c = 0; c < 3; ++c) components_[c].plane = out[c];
+        // Full range comes before X'Y'Z', and brightness needs luma.
+        const bool keeps_model = format_.model == xyz && !full_range_;
+        const colour_model wanted = changes_luma() ? yuv : keeps_model ? model_ : format_.model;
+        for (const colour_model model : {wanted, from.model}) {
+            way found{find_conversion(cell_end::of(from), from.depth, planes_of(model))};
+            if (!found && !changes_luma()) found = find_way(cell_end::of(from), from.depth, planes_of(model));
+            if (!found) continue;
+            set_planes(add_way(found, all_source_planes(), planes_like(from, model), int(source_.width),
+                               int(source_.height)));
             model_ = model;
             return true;
         }
         return false;
     }
 
-    void add_neutral(int c) {
-        component_plane& component = components_[c];
-        if (format_.model == colour_model::yuv) component.subsampling = format_.chroma;
-        component.width = (source_.width + component.subsampling.x - 1) / component.subsampling.x;
-        component.height = (source_.height + component.subsampling.y - 1) / component.subsampling.y;
-        component.plane = add_plane<flat_stage>(component.width * component.sample_size(), component.height,
-                                                component.width, component.depth, 1 << (component.depth - 1));
+    void set_planes(const std::array<int, 3>& planes) {
+        for (int c = 0; c < 3; ++c) components_[c].plane = planes[c];
     }
 
-    const conversion_cell* packing_cell() const {
-        return find_conversion({model_, packing_t::planar}, components_[0].depth, cell_end::of(format_));
-    }
-
-    std::array<int, 3> component_planes() const {
-        return {components_[0].plane, components_[1].plane, components_[2].plane};
-    }
-
-    bool change_model() {
+    // Three planes in the destination's model and colours.
+    bool change_colours() {
         const component_plane& luma = components_[0];
-        const conversion_cell* cell =
-            find_conversion({model_, packing_t::planar}, luma.depth, {format_.model, packing_t::planar});
-        if (!cell) return false;
-        const format_layout planes = planar_layout(format_.model, static_cast<uint8_t>(luma.depth));
-        const std::array<int, 3> out = add_cell(*cell, component_planes(), planes, luma.width, luma.height);
-        for (int c = 0; c < 3; ++c) components_[c].plane = out[c];
+        const way found = find_way(planes_of(model_), luma.depth, planes_of(format_.model));
+        if (!found) return false;
+        set_planes(add_way(found, component_planes(), planar_layout(format_.model, uint8_t(luma.depth)),
+                           luma.width, luma.height));
         model_ = format_.model;
+        colour_ = wanted_colour_;
         return true;
     }
 
-    bool pack() {
+    way packing_way() const {
+        return find_way(planes_of(model_), components_[0].depth, cell_end::of(format_));
+    }
+    // Whether packing can change the colours, too. The levels of X'Y'Z' change after them.
+    bool can_pack() const {
+        if (is_planar() || (model_ == xyz && !wants_full_range_)) return false;
+        const way found = packing_way();
+        return found && (!found.second || is_real(format_.packing));
+    }
+
+    bool pack() { return pack(int(destination_.width), int(destination_.height)); }
+    bool pack(int width, int height) {
         plan_.destination = component_planes();
         if (is_planar()) return true;
-        const conversion_cell* cell = packing_cell();
-        if (!cell) return false;
-        plan_.destination = add_cell(*cell, component_planes(), format_, static_cast<int>(destination_.width),
-                                     static_cast<int>(destination_.height));
+        const way found = packing_way();
+        if (!found) return false;
+        plan_.destination = add_way(found, component_planes(), format_, width, height);
         return true;
     }
 
@@ -372,9 +434,15 @@ private:
     const format_layout& format_; // the destination's
     const conversion_options& options_;
     conversion_plan& plan_;
+
+    // What the picture is at this point, and is to be.
     colour_model model_;
     bool full_range_;
+    const bool wants_full_range_;
+    colour_description colour_;
+    const colour_description wanted_colour_;
     std::array<component_plane, 3> components_;
+    std::array<bool, 3> is_smooth_{};
 };
 
 } // namespace
@@ -384,5 +452,6 @@ bool plan_conversion(const allocator_pair& memory, const picture_format& source,
                      conversion_plan& plan) {
     plan.planes.clear();
     plan.colours.clear();
-    return planner(memory, source, destination, options, plan).plan();
+    planner planner(memory, source, destination, options, plan);
+    return planner.plan() && (!options.has_borders() || planner.plan_borders());
 }

@@ -18,10 +18,12 @@ struct conversion_plan {
                                      host_allocator_of<std::unique_ptr<colour_parameters>>>;
     colour_steps colours; // the stages refer to them
     conversion_planes planes;
-    std::array<int, 3> destination{}; // the plane that becomes each plane of the destination
+    // The planes that become those of the destination, and black ones as wide as it is with its borders.
+    std::array<int, 3> destination{}, black{};
 };
 
-// False when no conversion leads to the destination. Throws std::bad_alloc.
+// The destination's size is that within the borders. False when no conversion leads there. Throws
+// std::bad_alloc.
 bool plan_conversion(const allocator_pair& memory, const picture_format& source,
                      const picture_format& destination, const conversion_options& options,
                      conversion_plan& plan);

@@ -9,12 +9,27 @@
 #include <cstddef>
 #include <cstdint>
 
+// Columns and rows around a source that belong to it. Those beside it become part of the picture; those above
+// and below are only for vertical filters.
+struct picture_margins {
+    uint32_t left = 0, top = 0, right = 0, bottom = 0;
+    bool operator==(const picture_margins&) const = default;
+};
+
+// Where samples lie, from -0.5 to 0.5 in both directions, for conversion_options::siting_override.
+struct sample_siting {
+    float x = 0.5f, y = 0.5f;
+    bool operator==(const sample_siting&) const = default;
+};
+
 struct picture_format {
     format_layout layout{};
     uint32_t width = 0, height = 0; // in luma samples
     colour_description colour{};
     bool full_range = true;  // of the levels; X'Y'Z' always takes all of them
     bool progressive = true; // false: two fields, whose rows are not mixed
+    picture_margins margins{};
+    sample_siting luma_siting{}, chroma_siting{};
 
     bool operator==(const picture_format&) const = default;
 };

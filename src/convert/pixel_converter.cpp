@@ -1,51 +1,116 @@
 #include "convert/pixel_converter.hpp"
 
+#include "platform/processor.hpp"
+#include "platform/thread_pool.hpp"
+
 #include <algorithm>
 #include <cstdlib>
+#include <cstring>
 #include <limits>
 #include <new>
+#include <xmmintrin.h>
 
 namespace {
 
 constexpr uint32_t max_slices = 128;
 
-bool divides(subsampling_t factors, const picture_format& picture) {
-    return picture.width % factors.x == 0 && picture.height % factors.y == 0;
+bool divides(subsampling_t factors, uint32_t width, uint32_t height) {
+    return width % factors.x == 0 && height % factors.y == 0;
 }
 
 bool is_sound(const frame_descriptor& frame) {
     const picture_format& format = frame.format;
+    const format_layout& layout = format.layout;
     constexpr uint32_t limit = std::numeric_limits<int>::max() / 2; // an int counts bytes of 16-bit samples
     if (format.width == 0 || format.height == 0 || format.width > limit || format.height > limit)
         return false;
-    if (!divides(format.layout.luma, format) || !divides(format.layout.chroma, format)) return false;
-    for (int plane = 0; plane < format.layout.plane_count; ++plane) {
+    if (!divides(layout.luma, format.width, format.height) ||
+        !divides(layout.chroma, format.width, format.height))
+        return false;
+    for (int plane = 0; plane < layout.plane_count; ++plane) {
         const auto room = static_cast<uint64_t>(std::abs(int64_t{frame.strides[plane]}));
-        if (!frame.planes[plane] || format.layout.planes[plane].row_bytes(format.width) > room) return false;
+        if (!frame.planes[plane] || layout.planes[plane].row_bytes(format.width) > room) return false;
     }
+    const auto is_place = [](float siting) { return siting >= -0.5f && siting <= 0.5f; };
+    return is_usable(format.colour) && is_place(format.luma_siting.x) && is_place(format.luma_siting.y) &&
+           is_place(format.chroma_siting.x) && is_place(format.chroma_siting.y);
+}
+
+// Moves the frame to another first column and row, and gives it another size. False when that cuts a group of
+// samples.
+bool move(frame_descriptor& frame, int64_t left, int64_t top, int64_t width, int64_t height) {
+    constexpr int64_t limit = std::numeric_limits<int>::max() / 2;
+    const format_layout& layout = frame.format.layout;
+    if (width <= 0 || height <= 0 || width > limit || height > limit) return false;
+    const auto cuts = [](subsampling_t factors, int64_t x, int64_t y) {
+        return x % factors.x || y % factors.y;
+    };
+    for (const subsampling_t factors : {layout.luma, layout.chroma})
+        if (cuts(factors, left, top) || cuts(factors, width, height)) return false;
+    for (int plane = 0; plane < layout.plane_count; ++plane) {
+        const plane_shape_t& shape = layout.planes[plane];
+        // The last group of a row may be begun only.
+        const bool ends_with_row = left + width == frame.format.width;
+        if (left % shape.pixels || (!ends_with_row && width % shape.pixels)) return false;
+        frame.planes[plane] += top / shape.rows * frame.strides[plane] + left / shape.pixels * shape.bytes;
+    }
+    frame.format.width = static_cast<uint32_t>(width);
+    frame.format.height = static_cast<uint32_t>(height);
     return true;
 }
+
+void turn_upside_down(frame_descriptor& frame) {
+    for (int plane = 0; plane < frame.format.layout.plane_count; ++plane) {
+        const ptrdiff_t rows = frame.format.height / frame.format.layout.planes[plane].rows;
+        frame.planes[plane] += (rows - 1) * frame.strides[plane];
+        frame.strides[plane] = -frame.strides[plane];
+    }
+}
+
+// Real numbers are rounded to the nearest integer, whatever the thread is used to.
+class nearest_rounding {
+public:
+    nearest_rounding() : saved_(_mm_getcsr()) { _mm_setcsr(saved_ & ~_MM_ROUND_MASK); }
+    ~nearest_rounding() { _mm_setcsr(saved_); }
+    nearest_rounding(const nearest_rounding&) = delete;
+
+private:
+    const unsigned saved_;
+};
 
 } // namespace
 
 pixel_converter_c::pixel_converter_c(const allocator_pair& memory)
     : CExtAllacator(memory), plan_(memory), slices_(memory) {}
+pixel_converter_c::~pixel_converter_c() = default;
 
 conversion_result pixel_converter_c::run(const frame_descriptor& destination, const frame_descriptor& source,
                                          const conversion_options& options) noexcept {
-    if (!is_sound(destination) || !is_sound(source)) return conversion_result::refused;
-
-    request wanted{.source = source.format, .destination = destination.format, .options = options};
-    wanted.options.thread_pool = nullptr;
-    wanted.options.thread_count = 0;
-    wanted.slice_count =
-        std::max(std::min({destination.format.height / 4, options.thread_count, max_slices}), 1u);
-    if (const conversion_result result = prepare(wanted); result != conversion_result::done) return result;
+    if (!is_sound(destination) || !is_sound(source) || options.dci_luminance_mode != 0 ||
+        (source.format.progressive && !destination.format.progressive))
+        return conversion_result::refused;
 
     source_ = source;
     destination_ = destination;
+    const picture_margins& margins = source.format.margins;
+    if (!move(source_, -int64_t{margins.left}, 0, int64_t{source.format.width} + margins.left + margins.right,
+              source.format.height) ||
+        !move(destination_, options.border_left, options.border_top,
+              int64_t{destination.format.width} - options.border_left - options.border_right,
+              int64_t{destination.format.height} - options.border_top - options.border_bottom))
+        return conversion_result::refused;
+    if (options.flip) turn_upside_down(destination_);
+
+    request wanted{.source = source_.format, .destination = destination_.format, .options = options};
+    wanted.options.thread_pool = nullptr;
+    wanted.options.thread_count = 0;
+    const uint32_t threads = options.thread_count ? options.thread_count : cpu_count();
+    wanted.slice_count = std::min({std::max(wanted.destination.height / 4, 1u), threads, max_slices});
+    const conversion_result result = prepare(wanted, !options.thread_pool);
+    if (result != conversion_result::done) return result;
+
     runner_.run(
-        static_cast<int>(wanted.slice_count), options.thread_pool,
+        static_cast<int>(wanted.slice_count), options.thread_pool ? options.thread_pool : own_pool_.get(),
         [](void* converter, int slice) noexcept {
             static_cast<pixel_converter_c*>(converter)->convert_slice(slice);
         },
@@ -54,11 +119,20 @@ conversion_result pixel_converter_c::run(const frame_descriptor& destination, co
 }
 
 // Makes the plan and everything that the slices need, unless the last picture was of the same kind.
-conversion_result pixel_converter_c::prepare(const request& wanted) {
-    if (planned_ == wanted) return conversion_result::done;
-    planned_ = {};
-    slices_.clear();
+conversion_result pixel_converter_c::prepare(const request& wanted, bool needs_pool) {
     try {
+        const uint32_t workers = needs_pool ? wanted.slice_count - 1 : 0;
+        if (workers && (!own_pool_ || own_pool_->worker_count() != workers)) {
+            own_pool_.reset();
+            own_pool_ = make_object<SharedThreadPool>(memory(), true, static_cast<int>(workers), 512u, 0);
+            if (own_pool_->failed()) {
+                own_pool_.reset();
+                return conversion_result::out_of_memory;
+            }
+        }
+        if (planned_ == wanted) return conversion_result::done;
+        planned_ = {};
+        slices_.clear();
         if (!plan_conversion(memory(), wanted.source, wanted.destination, wanted.options, plan_))
             return conversion_result::no_conversion;
         slices_.reserve(wanted.slice_count);
@@ -72,24 +146,52 @@ conversion_result pixel_converter_c::prepare(const request& wanted) {
 
 void pixel_converter_c::convert_slice(int slice) {
     // Every plane of every format begins a row where a slice does.
-    const uint32_t height = destination_.format.height;
+    const uint32_t height = planned_.destination.height;
     const uint32_t slice_height = height / planned_.slice_count / 4 * 4;
     const uint32_t begin = slice * slice_height;
     const bool last = static_cast<uint32_t>(slice) + 1 == planned_.slice_count;
     const uint32_t end = last ? height : begin + slice_height;
 
+    const nearest_rounding rounding;
     slice_rows& rows = slices_[slice];
     rows.begin(source_);
-    const format_layout& layout = destination_.format.layout;
+    const format_layout& layout = planned_.destination.layout;
     for (int plane = 0; plane < layout.plane_count; ++plane) {
-        const auto factor = layout.planes[plane].rows;
+        const int factor = layout.planes[plane].rows;
+        const int first = static_cast<int>(begin) / factor, behind = static_cast<int>(end) / factor;
         rows.set_destination(plan_.destination[plane], destination_.planes[plane],
-                             destination_.strides[plane], static_cast<int>(begin / factor),
-                             static_cast<int>(end / factor));
+                             destination_.strides[plane], first, behind);
+        if (planned_.options.has_borders()) write_borders(rows, plane, first, behind);
     }
     for (uint32_t y = begin; y < end; ++y)
         for (int plane = 0; plane < layout.plane_count; ++plane) {
             const uint32_t factor = layout.planes[plane].rows;
             if (y % factor == 0) rows.write_row(plan_.destination[plane], static_cast<int>(y / factor));
         }
+}
+
+// Those beside the rows from `begin` to before `end`, and those above the first and below the last row.
+void pixel_converter_c::write_borders(slice_rows& rows, int plane, int begin, int end) {
+    const conversion_options& options = planned_.options;
+    const plane_shape_t& shape = planned_.destination.layout.planes[plane];
+    const uint8_t* black = rows.row(plan_.black[plane], 0);
+    const auto left = static_cast<ptrdiff_t>(shape.row_bytes(options.border_left));
+    const auto right = static_cast<ptrdiff_t>(shape.row_bytes(options.border_right));
+    const auto inner = static_cast<ptrdiff_t>(shape.row_bytes(planned_.destination.width));
+    const ptrdiff_t stride = destination_.strides[plane];
+    uint8_t* const first = destination_.planes[plane];
+    for (int y = begin; y < end; ++y) {
+        std::memcpy(first + y * stride - left, black, left);
+        std::memcpy(first + y * stride + inner, black + left + inner, right);
+    }
+
+    // A picture that begins at the bottom has the rows of the lower border in front of it.
+    const auto [above, below] = options.flip ? std::pair(options.border_bottom, options.border_top)
+                                             : std::pair(options.border_top, options.border_bottom);
+    const int height = static_cast<int>(planned_.destination.height / shape.rows);
+    const auto write_rows = [&](int from, int to) {
+        for (int y = from; y < to; ++y) std::memcpy(first + y * stride - left, black, left + inner + right);
+    };
+    if (begin == 0) write_rows(-static_cast<int>(above / shape.rows), 0);
+    if (end == height) write_rows(height, height + static_cast<int>(below / shape.rows));
 }

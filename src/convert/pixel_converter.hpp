@@ -8,12 +8,15 @@
 #include "platform/allocator.hpp"
 
 #include <cstdint>
+#include <memory>
 #include <vector>
+
+class SharedThreadPool;
 
 enum class conversion_result : uint32_t {
     done = 0,
     out_of_memory = 1,
-    refused = 2, // a missing plane, a short stride, a size that the format cannot have
+    refused = 2, // pictures or options that make no sense
     no_conversion = 3,
 };
 
@@ -21,6 +24,7 @@ enum class conversion_result : uint32_t {
 class pixel_converter_c final : public CExtAllacator {
 public:
     explicit pixel_converter_c(const allocator_pair& memory);
+    ~pixel_converter_c() override;
 
     // On any failure the destination stays untouched and the next run starts afresh.
     conversion_result run(const frame_descriptor& destination, const frame_descriptor& source,
@@ -35,12 +39,14 @@ private:
         bool operator==(const request&) const = default;
     };
 
-    conversion_result prepare(const request& wanted);
+    conversion_result prepare(const request& wanted, bool needs_pool);
     void convert_slice(int slice);
+    void write_borders(slice_rows& rows, int plane, int begin, int end);
 
     request planned_;
     conversion_plan plan_;
     std::vector<slice_rows, host_allocator_of<slice_rows>> slices_;
+    frame_descriptor source_, destination_; // with margins, and within the borders
     slice_runner runner_;
-    frame_descriptor source_, destination_;
+    std::unique_ptr<SharedThreadPool> own_pool_; // ends first, as it may come late to its tasks
 };

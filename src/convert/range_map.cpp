@@ -41,9 +41,9 @@ template <class Lane, class In, class Out>
 void map_row(uint8_t* out, const uint8_t* in, int count, const range_map& given) {
     const range_map map = given; // a copy, which no store to the row can change
     const In* samples = reinterpret_cast<const In*>(in);
-    const auto in_black = static_cast<In>(map.in_black);
+    const auto first = static_cast<In>(map.in_first), last = static_cast<In>(map.in_last);
     for (int i = 0; i < count; i += Lane::width) {
-        const In sample = std::max(Lane::load(samples + i), in_black);
+        const In sample = std::clamp(Lane::load(samples + i), first, last);
         const auto scaled = static_cast<uint16_t>((uint32_t{sample} * map.scale + map.offset) >> map.shift);
         Lane::template store<Out>(out + i * sizeof(Out), std::min(scaled, map.out_range) + map.out_black);
     }
@@ -58,9 +58,19 @@ range_map range_map::make(const range& in, const range& out) {
     int shift = std::max(fixed_point_shift(factor, 0, limit), 0);
     if (limit > 255) shift = std::min(shift, 16);
     const auto scale = static_cast<uint32_t>(factor * static_cast<float>(1 << shift) + 0.5);
-    return {.in_black = static_cast<uint16_t>(in.levels.black),
+
+    int64_t offset = int64_t{rounding_of(scale, shift)} - int64_t{in.levels.black} * scale;
+    if (in.has_neutral) {
+        const int64_t half_a_step = shift ? int64_t{1} << (shift - 1) : 0;
+        const int64_t neutral = (int64_t{1} << (out.depth - 1)) - out.levels.black;
+        offset = (neutral << shift) + half_a_step - (int64_t{scale} << (in.depth - 1));
+    }
+    const int64_t first = (std::max<int64_t>(-offset, 0) + scale - 1) / scale;
+    const int64_t last = ((int64_t{1} << (16 + shift)) - 1 - offset) / scale;
+    return {.in_first = static_cast<uint16_t>(std::max<int64_t>(in.levels.black, first)),
+            .in_last = static_cast<uint16_t>(std::min<int64_t>((1 << in.depth) - 1, last)),
             .scale = static_cast<uint16_t>(scale),
-            .offset = rounding_of(scale, shift) - in.levels.black * scale, // may pass below 0 and back
+            .offset = static_cast<uint32_t>(offset), // may pass below 0 and back
             .shift = shift,
             .out_black = static_cast<uint16_t>(out.levels.black),
             .out_range = static_cast<uint16_t>(out.levels.white - out.levels.black)};

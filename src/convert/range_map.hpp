@@ -6,15 +6,18 @@
 #include <cstdint>
 
 struct range_map {
-    // (max(sample, in_black) * scale + offset) >> shift counts from the black of the result.
-    uint16_t in_black, scale;
+    // (sample * scale + offset) >> shift counts from the black of the result. Samples are first brought to
+    // where that neither goes below 0 nor needs more than 16 bits.
+    uint16_t in_first, in_last, scale;
     uint32_t offset;
     int shift;
     uint16_t out_black, out_range;
 
+    // Of one component; `neutral` is the middle of chroma, and stays it.
     struct range {
         sample_levels levels;
         int depth;
+        bool has_neutral = false;
     };
     static range_map make(const range& in, const range& out);
 

@@ -3,7 +3,9 @@
 #include "convert/fixed_point.hpp"
 #include "convert/sample_lane.hpp"
 
+#include <algorithm>
 #include <cmath>
+#include <numbers>
 #include <numeric>
 #include <span>
 #include <utility>
@@ -14,26 +16,47 @@ constexpr int tap_count = resampling_filter::tap_count;
 using coefficients = resampling_filter::coefficients;
 using real_taps = std::array<double, tap_count>;
 
-// The cubic of Keys with a = -0.5.
-double weight(double x) {
-    x = std::abs(x);
-    if (x < 1) return (1.5 * x - 2.5) * x * x + 1;
-    if (x < 2) return ((-0.5 * x + 2.5) * x - 4) * x + 2;
-    return 0;
+// For distances from 0 to 2.
+double weight(uint32_t weights, double x) {
+    using std::numbers::pi;
+    const auto sinc = [](double t) { return t == 0 ? 1 : std::sin(pi * t) / (pi * t); };
+    switch (weights) {
+    case 1:
+        return sinc(x) * sinc(x / 2);
+    case 2: // Mitchell and Netravali
+        return x < 1 ? (7 * x - 12) * x * x / 6 + 8.0 / 9 : (((-7 * x + 36) * x - 60) * x + 32) / 18;
+    case 3:
+        return x < 1 ? 0.5 - 0.25 * x * x : (0.25 * x - 1) * x + 1;
+    case 4:
+        return std::exp2(-2 * x * x);
+    case 5:
+        return std::exp2(-0.5625 * x * x);
+    }
+    // The cubic of Keys with a = -0.5.
+    return x < 1 ? (1.5 * x - 2.5) * x * x + 1 : ((-0.5 * x + 2.5) * x - 4) * x + 2;
 }
 
-real_taps taps_of(int in, int out, int phase) {
-    const double centre = (2.0 * in * phase + in - out) / (2.0 * out);
-    const int first = resampling_filter::first_tap(in, out, phase);
-    real_taps taps;
-    for (int t = 0; t < tap_count; ++t) taps[t] = weight(first + t - centre);
+// `centre` is the place of the output, counted from the first tap.
+real_taps taps_at(double centre, const filter_shape& shape) {
+    const int nearest = centre - std::floor(centre) > 0.5 ? 2 : 1;
+    const double spacing = shape.taps == 3 ? 4.0 / 3 : 1;
+    real_taps taps{};
+    for (int t = 0; t < tap_count; ++t) {
+        const double distance = std::abs(t - centre) * spacing;
+        if (shape.taps == 1)
+            taps[t] = t == nearest;
+        else if (shape.taps == 2)
+            taps[t] = t == 1 || t == 2;
+        else if (distance < 2)
+            taps[t] = weight(shape.weights, distance);
+    }
     const double sum = std::accumulate(taps.begin(), taps.end(), 0.0);
     for (double& tap : taps) tap /= sum;
     return taps;
 }
 
 // Rounded taps that add up to one exactly, so that flat areas stay as they are.
-coefficients to_fixed_point(const real_taps& taps, int shift) {
+coefficients to_fixed_point(const real_taps& taps, int shift, int last) {
     coefficients fixed;
     for (int t = 0; t < tap_count; ++t)
         fixed[t] = static_cast<int16_t>(std::lround(taps[t] * static_cast<double>(1 << shift)));
@@ -45,7 +68,7 @@ coefficients to_fixed_point(const real_taps& taps, int shift) {
     }
     // Rounding four taps is at most two off, and these two come from the outer taps.
     fixed.front() = static_cast<int16_t>(fixed.front() - excess / 2);
-    fixed.back() = static_cast<int16_t>(fixed.back() - excess / 2);
+    fixed[last] = static_cast<int16_t>(fixed[last] - excess / 2);
     return fixed;
 }
 
@@ -122,7 +145,9 @@ void filter_columns(uint8_t* out, const uint8_t* in, int count, const resampling
         }
 }
 
-template <int Bits> resampling_filter::horizontal_row columns_of(int in, int out) {
+template <int Bits> resampling_filter::horizontal_row columns_of(const resampling_filter& filter) {
+    const auto [in, out] = std::pair(filter.in, filter.out);
+    if (filter.phases[0].first_tap != resampling_filter::first_tap(in, out, 0)) return filter_columns<Bits>;
     if (in == 1 && out == 2) return filter_periods<one_sample, Bits, 1, 2>;
     if (in == 2 && out == 1) return filter_periods<one_sample, Bits, 2, 1>;
     return filter_columns<Bits>;
@@ -131,24 +156,33 @@ template <int Bits> resampling_filter::horizontal_row columns_of(int in, int out
 } // namespace
 
 resampling_filter::resampling_filter(const allocator_pair& memory, int in_size, int out_size, int tap_depth,
-                                     sample_levels sample_range)
+                                     sample_levels sample_range, const filter_shape& shape)
     : in(in_size / std::gcd(in_size, out_size)),
       out(out_size / std::gcd(in_size, out_size)),
       levels(sample_range),
       phases(static_cast<size_t>(out), phase{}, memory) {
+    const auto taps_of = [&](int phase) {
+        const double centre = (2.0 * in * phase + in - out) / (2.0 * out) + shape.shift;
+        return taps_at(centre - phases[phase].first_tap, shape);
+    };
     const int limit = tap_depth > 8 ? 16384 : 64;
     shift = 16;
-    for (int i = 0; i < out; ++i)
-        for (const double tap : taps_of(in, out, i))
+    for (int i = 0; i < out; ++i) {
+        // Shifts are multiples of an eighth or so: what remains of the centre is never close to a whole
+        // sample.
+        int& first = phases[i].first_tap;
+        first = first_tap(in, out, i);
+        if (shape.shift != 0)
+            first = static_cast<int>(std::floor((2.0 * in * i + in - out) / (2.0 * out) + shape.shift)) - 1;
+        reach = std::max({reach, -first, first + tap_count - in});
+        for (const double tap : taps_of(i))
             shift = std::min(shift, fixed_point_shift(tap, -limit, limit - 1));
-    for (int i = 0; i < out; ++i)
-        phases[i] = {first_tap(in, out, i), to_fixed_point(taps_of(in, out, i), shift)};
+    }
+    for (int i = 0; i < out; ++i) phases[i].taps = to_fixed_point(taps_of(i), shift, shape.taps == 3 ? 2 : 3);
 }
 
 resampling_filter::horizontal_row resampling_filter::row_of_columns(int depth) const {
-    return depth > 14  ? columns_of<16>(in, out)
-           : depth > 8 ? columns_of<14>(in, out)
-                       : columns_of<8>(in, out);
+    return depth > 14 ? columns_of<16>(*this) : depth > 8 ? columns_of<14>(*this) : columns_of<8>(*this);
 }
 
 resampling_filter::vertical_row resampling_filter::row_of_rows(int depth) const {

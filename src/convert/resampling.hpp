@@ -8,11 +8,16 @@
 #include <cstdint>
 #include <vector>
 
-// Makes `out` samples of every `in` samples, the centres of both periods on top of each other.
+struct filter_shape {
+    uint32_t weights = 0; // as conversion_options::resample_filter names them
+    int taps = 4;         // 3: around the sample; 2 are averaged; 1 is the nearest
+    double shift = 0;     // of the output, in input samples
+};
+
+// Makes `out` samples of every `in` samples, the centres of both periods on top of each other, unless
+// shifted.
 struct resampling_filter {
     static constexpr int tap_count = 4;
-    // How far taps reach past the first and the last sample.
-    static constexpr int reach = 2;
 
     using coefficients = std::array<int16_t, tap_count>;
     struct phase {
@@ -21,15 +26,16 @@ struct resampling_filter {
     };
 
     int in, out;
+    int reach = 0; // of the taps past the first and the last sample
     int shift;
     sample_levels levels;
     std::vector<phase, host_allocator_of<phase>> phases; // by output sample of a period
 
     // Taps count as samples of `tap_depth` bits: more than 8 give them a finer scale.
     resampling_filter(const allocator_pair& memory, int in_size, int out_size, int tap_depth,
-                      sample_levels levels);
+                      sample_levels levels, const filter_shape& shape = {});
 
-    // Where the first of the four input samples lies, from the start of the period.
+    // Where the first of the four input samples lies, from the start of the period, without a shift.
     static constexpr int first_tap(int64_t in, int64_t out, int64_t phase) {
         const int64_t centre = 2 * in * phase + in - out; // in units of 1 / (2 * out)
         return static_cast<int>((centre + 2 * out) / (2 * out)) - 2;

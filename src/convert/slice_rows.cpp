@@ -2,11 +2,14 @@
 
 #include <algorithm>
 #include <cstring>
+#include <limits>
 
 namespace {
 
 constexpr size_t alignment = 64;
 constexpr size_t widening = 64; // room on each side of a widened row
+
+constexpr int place_in_ring(int y) { return y & (slice_rows::kept_rows - 1); } // y may be below 0
 
 constexpr size_t round_up(size_t size) { return (size + alignment - 1) / alignment * alignment; }
 
@@ -30,7 +33,7 @@ slice_rows::slice_rows(const allocator_pair& memory, const conversion_planes& pl
 void slice_rows::begin(const frame_descriptor& source) {
     source_ = &source;
     for (kept_plane& plane : kept_) {
-        plane.y.fill(-1);
+        plane.y.fill(std::numeric_limits<int>::min());
         plane.destination_end = plane.destination_begin = 0;
     }
 }
@@ -47,13 +50,13 @@ void slice_rows::set_destination(int plane, uint8_t* first, ptrdiff_t stride, in
 uint8_t* slice_rows::place_of(const kept_plane& plane, int y) {
     if (y >= plane.destination_begin && y < plane.destination_end)
         return plane.destination + y * plane.destination_stride;
-    return buffer_.data() + plane.first + y % kept_rows * plane.stride;
+    return buffer_.data() + plane.first + place_in_ring(y) * plane.stride;
 }
 
 const uint8_t* slice_rows::row(int plane, int y) {
-    y = std::clamp(y, 0, planes_[plane].rows - 1);
-    if (plane < 3) return source_->planes[plane] + y * source_->strides[plane];
-    if (kept_[plane].y[y % kept_rows] != y) make_row(plane, y);
+    y = std::clamp(y, -planes_[plane].above, planes_[plane].rows - 1 + planes_[plane].below);
+    if (plane < source_planes) return source_->planes[plane] + y * source_->strides[plane];
+    if (kept_[plane].y[place_in_ring(y)] != y) make_row(plane, y);
     return place_of(kept_[plane], y);
 }
 
@@ -66,7 +69,7 @@ void slice_rows::make_row(int plane, int y) {
         ++count;
     } while (plane + count < planes_.size() && planes_[plane + count].made_with_last);
     planes_[plane].stage->make_row(*this, y, out.data());
-    for (size_t i = 0; i < count; ++i) kept_[plane + i].y[y % kept_rows] = y;
+    for (size_t i = 0; i < count; ++i) kept_[plane + i].y[place_in_ring(y)] = y;
 }
 
 const uint8_t* slice_rows::widened_row(int plane, int y, int samples, int sample_size) {
@@ -83,5 +86,5 @@ const uint8_t* slice_rows::widened_row(int plane, int y, int samples, int sample
 
 void slice_rows::write_row(int plane, int y) {
     const uint8_t* made = row(plane, y);
-    if (plane < 3) std::memcpy(place_of(kept_[plane], y), made, planes_[plane].row_bytes);
+    if (plane < source_planes) std::memcpy(place_of(kept_[plane], y), made, planes_[plane].row_bytes);
 }

@@ -20,11 +20,12 @@ public:
     virtual void make_row(slice_rows& rows, int y, uint8_t* const* out) const = 0;
 };
 
-// The first three planes are the source's, without a stage.
+inline constexpr int source_planes = 3; // come first, without a stage
 struct conversion_plane {
     int row_bytes = 0, rows = 0;
     std::unique_ptr<conversion_stage> stage{};
     bool made_with_last = false; // by the stage of the plane before it
+    int above = 0, below = 0;    // further rows, for filters
 };
 using conversion_planes = std::vector<conversion_plane, host_allocator_of<conversion_plane>>;
 
@@ -38,7 +39,7 @@ public:
     // Forgets the rows of the last picture.
     void begin(const frame_descriptor& source);
 
-    // Rows beyond the picture repeat its first or last one. Stays valid while no eight others are asked for.
+    // Rows beyond the plane repeat its first or last one. Stays valid while no eight others are asked for.
     const uint8_t* row(int plane, int y);
     // Like row(), with `samples` repetitions of the first and the last sample in front of it and behind it.
     // Stays valid until the next call.

@@ -332,6 +332,105 @@ TEST(PixelConverter, AgreesWithTheFormulaForEveryFormat) {
     check_colour({0, 255, 0});
 }
 
+// Options, levels and sizes, told by the first samples of a row or a column.
+TEST(PixelConverter, DoesWhatItsOptionsSay) {
+    constexpr bool down = true, limited = false, full = true;
+    const auto all = [](const samples& values, bool vertical = false) {
+        return [=](int, int x, int y) { return values[(vertical ? y : x) % values.size()]; };
+    };
+    const auto luma = [&](const samples& values, bool vertical = false) {
+        return [=](int c, int x, int y) { return c ? 128 : all(values, vertical)(c, x, y); };
+    };
+    const auto step = [](int at) { return at < 4 ? 100 : 200; };
+    const samples dots{100, 200}, ramp{0, 10, 20, 30, 40, 50, 60, 70, 80, 90, 100, 110, 120, 130, 140, 150};
+    const struct {
+        const char* what;
+        planar_picture::rule source; // I444, 16x16
+        const char* format;
+        samples expected;
+        conversion_options options{};
+        int component = 0;
+        bool in_column = false;
+        bool from = full, to = full;
+        int width = 16, height = 16;
+    } cases[]{
+        {"levels to full range", luma({16, 126, 235, 0}), "I420", {0, 128, 255, 0}, {}, 0, !down, limited},
+        {"and back", luma({0, 255}), "I420", {16, 235}, {}, 0, !down, full, limited},
+        {"half the width",
+         [=](int, int x, int) { return step(x); },
+         "I444",
+         {100, 94, 206, 200},
+         {},
+         1,
+         !down,
+         full,
+         full,
+         8},
+        {"half the height",
+         [=](int, int, int y) { return step(y); },
+         "I444",
+         {100, 94, 206, 200},
+         {},
+         0,
+         down,
+         full,
+         full,
+         16,
+         8},
+        {"half the chroma", [=](int, int x, int) { return step(x); }, "I422", {100, 94, 206, 200}, {}, 1},
+        {"averages", all({10, 21, 30, 41}), "I422", {16, 36}, {.filter_mode = 1}, 2},
+        {"nearest samples", all({10, 21, 30, 41}), "I422", {10, 30}, {.filter_mode = 2}, 1},
+        {"smoothing", all(dots, down), "I444", {125, 150, 150}, {.vertical_chroma_mode = 1}, 0, down},
+        {"first field", all(dots, down), "I444", samples(16, 100), {.vertical_chroma_mode = 2}, 2, down},
+        {"second field", all(dots, down), "I444", samples(16, 200), {.vertical_chroma_mode = 3}, 0, down},
+        {"brightness", luma({100, 250, 0}), "I420", {163, 255, 63}, {.brightness = 50}},
+        {"less than none", luma({100, 250, 0}), "I420", {0, 123, 0}, {.brightness = -101}},
+        {"sharpness",
+         [](int, int x, int y) { return x == 1 && y == 0 ? 100 : 80; },
+         "GRAY",
+         {75, 117, 75, 80},
+         {.sharpness = 100}},
+        {"swapped fields", luma(ramp, down), "I420", {10, 0, 30, 20}, {.field_swap = true}, 0, down},
+        {"upside down", luma(ramp, down), "UYVY", {150, 140, 130}, {.flip = true}, 0, down},
+    };
+    for (const auto& c : cases) {
+        picture_format format = full_range(16, 16, 3);
+        format.full_range = c.from;
+        const planar_picture source(format, c.source);
+        host_picture host(format_of(c.format), c.width, c.height);
+        frame_descriptor out;
+        ASSERT_TRUE(describe_frame(host.record, out));
+        out.format.full_range = c.to;
+        pixel_converter_c converter({});
+        ASSERT_EQ(converter.run(out, source, c.options), conversion_result::done) << c.what;
+        for (int i = 0; i < static_cast<int>(c.expected.size()); ++i)
+            EXPECT_EQ(host.component(c.component, c.in_column ? 0 : i, c.in_column ? i : 0), c.expected[i])
+                << c.what << " at " << i;
+    }
+}
+
+TEST(PixelConverter, DrawsBlackBorders) {
+    const planar_picture colour(full_range(24, 8, 1), [](int c, int, int) {
+        return samples{90, 100, 200}[c];
+    });
+    const planar_picture black(full_range(96, 20, 1), [](int c, int, int) { return c ? 128 : 0; });
+    const conversion_options borders{
+        .border_left = 48, .border_top = 4, .border_right = 24, .border_bottom = 8};
+    pixel_converter_c converter({});
+    for (const host_format& format : host_formats()) {
+        host_picture drawn(format, 96, 20), inner(format, 24, 8), expected(format, 96, 20);
+        ASSERT_EQ(run(converter, drawn, colour, borders), conversion_result::done) << format.fourcc;
+        ASSERT_EQ(run(converter, inner, colour), conversion_result::done) << format.fourcc;
+        ASSERT_EQ(run(converter, expected, black), conversion_result::done) << format.fourcc;
+        for (size_t p = 0; p < format.planes.size(); ++p)
+            for (int y = 0; y < 8 / format.planes[p].rows; ++y)
+                std::copy_n(inner.record.planes[p] + y * inner.record.strides[p], format.row_bytes(p, 24),
+                            expected.record.planes[p] + format.row_bytes(p, 48) +
+                                (y + 4 / format.planes[p].rows) * expected.record.strides[p]);
+        EXPECT_TRUE(drawn.memory == expected.memory) << format.fourcc;
+    }
+}
+
 // One converter that gets different pictures, buffers, formats and sizes in turn, on eight threads, against a
 // new one for each picture on one thread.
 TEST(PixelConverter, DependsOnNothingButThePicture) {
