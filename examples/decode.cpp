@@ -2,6 +2,7 @@
 #include "hevcin.h"
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <cstdarg>
 #include <cstdio>
@@ -9,6 +10,7 @@
 #include <cstring>
 #include <dlfcn.h>
 #include <memory>
+#include <numeric>
 #include <string>
 #include <unistd.h>
 #include <vector>
@@ -84,7 +86,8 @@ struct options {
     }
 };
 
-// The one service this host offers: a place for the reasons why a stream is refused.
+// The services this host offers: a place for the reasons why a stream is refused, and an ear for errors,
+// which may come from any thread.
 int print_error(const char* format, ...) {
     std::va_list arguments;
     va_start(arguments, format);
@@ -94,8 +97,21 @@ int print_error(const char* format, ...) {
     return length;
 }
 
+std::atomic<uint32_t> errors{0};
+
+int take_error(uint32_t code, void*) {
+    ++errors;
+    print_error("%s", code == HEVCIN_ERROR_PICTURE_DATA    ? "A picture is damaged."
+                      : code == HEVCIN_ERROR_MEMORY        ? "Memory is short: a part of the stream is lost."
+                      : code == HEVCIN_ERROR_PICTURE_START ? "There is no room for a picture."
+                                                           : "A slice is lost.");
+    return 0; // go on
+}
+
 void* find_service(const char* name) {
-    return std::strcmp(name, "err_printf") == 0 ? reinterpret_cast<void*>(&print_error) : nullptr;
+    if (std::strcmp(name, "err_printf") == 0) return reinterpret_cast<void*>(&print_error);
+    if (std::strcmp(name, "error_callback") == 0) return reinterpret_cast<void*>(&take_error);
+    return nullptr;
 }
 
 struct file_closer {
@@ -145,8 +161,13 @@ private:
             const bool has_rate = info.time_scale != UINT32_MAX && info.num_units_in_tick != 0;
             width_ = frame.width;
             height_ = frame.height;
-            std::fprintf(file_.get(), "YUV4MPEG2 W%u H%u F%u:%u Ip C420", width_, height_,
-                         has_rate ? info.time_scale : 25, has_rate ? info.num_units_in_tick : 1);
+            // The shape of a sample: that of the display, taken apart into columns and rows.
+            const uint64_t aspect_width = uint64_t{info.display_aspect_width} * height_;
+            const uint64_t aspect_height = uint64_t{info.display_aspect_height} * width_;
+            const uint64_t common = std::gcd(aspect_width, aspect_height);
+            std::fprintf(file_.get(), "YUV4MPEG2 W%u H%u F%u:%u Ip A%u:%u C420", width_, height_,
+                         has_rate ? info.time_scale : 25, has_rate ? info.num_units_in_tick : 1,
+                         uint32_t(aspect_width / common), uint32_t(aspect_height / common));
             std::fprintf(file_.get(), sps.BitDepthY > 8 ? "p%d\n" : "mpeg2\n", sps.BitDepthY);
         }
         if (width_ != frame.width || height_ != frame.height)
@@ -162,7 +183,7 @@ private:
 class decoder {
 public:
     explicit decoder(const options& chosen) : format_(chosen.format) {
-        void* library = dlopen("libhevcin.so", RTLD_NOW);
+        void* library = dlopen("libhevcin.so.5", RTLD_NOW);
         if (!library) fail(dlerror());
         const auto open = reinterpret_cast<decltype(&open_hevcin_Video_stream_ex)>(
             dlsym(library, "open_hevcin_Video_stream_ex"));
@@ -192,7 +213,6 @@ public:
     }
 
     uint32_t pictures() const { return pictures_; }
-    uint32_t errors() const { return errors_; }
 
 private:
     uint32_t command(uint32_t code, uint32_t value, void* buf = nullptr, uint32_t size = 0) {
@@ -203,7 +223,7 @@ private:
     // the next unit of the stream.
     void take_events() {
         const uint32_t status = command(CMD_GET_AND_CLEAR_STATUS, 0);
-        if (status & HEVCIN_STATUS_ERROR) ++errors_;
+        if (status & HEVCIN_STATUS_ERROR) ++errors;
         if (!(status & HEVCIN_STATUS_PICTURE)) return;
 
         frame_record frame{}; // FourCC 0: the decoder's own planes
@@ -240,7 +260,7 @@ private:
     const pixel_format* const format_;
     std::vector<uint8_t> buffers_[3];
     std::unique_ptr<picture_writer> writer_;
-    uint32_t pictures_ = 0, errors_ = 0;
+    uint32_t pictures_ = 0;
 };
 
 } // namespace
@@ -256,7 +276,7 @@ int main(int count, char** arguments) {
     auto report = [&](const char* end) {
         const double seconds = std::chrono::duration<double>(clock::now() - start).count();
         std::fprintf(stderr, "%u pictures, %.1f per second, %u errors%s", decoder.pictures(),
-                     decoder.pictures() / std::max(seconds, 1e-3), decoder.errors(), end);
+                     decoder.pictures() / std::max(seconds, 1e-3), errors.load(), end);
     };
 
     std::vector<uint8_t> piece(chosen.push);
