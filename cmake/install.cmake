@@ -1,7 +1,18 @@
-# Found from where it lies, so that `cmake --install --prefix` may put it anywhere.
-file(RELATIVE_PATH prefix_from_pc ${CMAKE_INSTALL_FULL_LIBDIR}/pkgconfig ${CMAKE_INSTALL_PREFIX})
-configure_file(cmake/hevcin.pc.in hevcin.pc @ONLY)
-
-install(TARGETS hevcin)
+install(TARGETS hevcin EXPORT hevcin)
 install(FILES include/hevcin.h include/hevcin_records.h TYPE INCLUDE)
-install(FILES ${PROJECT_BINARY_DIR}/hevcin.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
+
+# find_package(hevcin)
+include(CMakePackageConfigHelpers)
+set(package_folder ${CMAKE_INSTALL_LIBDIR}/cmake/hevcin)
+write_basic_package_version_file(${PROJECT_BINARY_DIR}/hevcin-config-version.cmake COMPATIBILITY SameMajorVersion)
+install(FILES ${PROJECT_BINARY_DIR}/hevcin-config-version.cmake DESTINATION ${package_folder})
+install(EXPORT hevcin NAMESPACE hevcin:: FILE hevcin-config.cmake DESTINATION ${package_folder})
+
+# pkg-config. Written while installing, because only then `cmake --install --prefix` tells the folder.
+install(CODE "
+    get_filename_component(prefix \"\${CMAKE_INSTALL_PREFIX}\" ABSOLUTE)
+    get_filename_component(libdir \"${CMAKE_INSTALL_LIBDIR}\" ABSOLUTE BASE_DIR \"\${prefix}\")
+    get_filename_component(includedir \"${CMAKE_INSTALL_INCLUDEDIR}\" ABSOLUTE BASE_DIR \"\${prefix}\")
+    set(version ${PROJECT_VERSION})
+    configure_file(\"${PROJECT_SOURCE_DIR}/cmake/hevcin.pc.in\" \"${PROJECT_BINARY_DIR}/hevcin.pc\" @ONLY)
+    file(INSTALL \"${PROJECT_BINARY_DIR}/hevcin.pc\" DESTINATION \"\${libdir}/pkgconfig\")")
