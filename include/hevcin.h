@@ -1,13 +1,18 @@
 /* H.265 decoder: opens a stream object that takes bytes of an elementary stream and gives pictures back.
  *
  *     video_stream_t *stream = open_hevcin_Video_stream();
- *     stream->command(stream, 0, CMD_START, NULL, 0);
+ *     stream->command(stream, HEVCIN_OPTION_OUTPUT_ORDER, CMD_SET_OPTIONS, NULL, 0);
+ *     stream->command(stream, HEVCIN_SKIP_NOTHING, CMD_START, NULL, 0);
  *     push bytes; after each push:  status = stream->command(stream, 0, CMD_GET_AND_CLEAR_STATUS, NULL, 0);
  *     on HEVCIN_STATUS_PICTURE:     stream->command(stream, 0, CMD_GET_FRAME, &frame, sizeof frame);
  *     at the end push no data for as long as the push returns 1, taking the picture after each push;
  *     stream->close(stream);
  *
- * One thread at a time may use a stream object; several stream objects are independent of each other. */
+ * One thread at a time may use a stream object; several stream objects are independent of each other.
+ *
+ * From the first open to the last close the library handles SIGFPE, SIGSEGV, SIGBUS and SIGILL, so that a
+ * fault while it decodes costs a picture and not the process. All other faults go on to the handlers that the
+ * host had installed before. Built with -D HEVCIN_FAULT_HANDLERS=OFF, it leaves the signals alone. */
 #ifndef HEVCIN_H
 #define HEVCIN_H
 
@@ -59,13 +64,17 @@ HEVCIN_API video_stream_t* open_hevcin_Video_stream(void);
 struct video_stream_t {
     uint32_t (*unused0[3])(void);
     /* Takes bytes of the stream, cut anywhere, and returns how many: fewer than size when the status word has
-     * something to tell. Null data ends the stream: returns 1 while there is more to take. */
+     * something to tell. Null data ends the stream: returns 1 while there is more to take.
+     *
+     * Here the time goes. Other threads decode while the host does something else, but when as many pictures
+     * are on their way as there is room for, a push waits for one of them. With HEVCIN_THREADING_OFF it
+     * decodes. */
     uint32_t (*push)(video_stream_t* stream, const uint8_t* data, uint32_t size);
     uint32_t (*unused4)(void);
     /* Carries out one of CMD_...; returns 0, or HEVCIN_COMMAND_FAILED. */
     uint32_t (*command)(video_stream_t* stream, uint32_t value, uint32_t code, void* buf, uint32_t size);
     uint32_t (*unused6)(void);
-    void (*reset)(video_stream_t* stream); /* forgets the stream so far; settings stay */
+    void (*reset)(video_stream_t* stream); /* forgets the stream, with its parameter sets; settings stay */
     void (*close)(video_stream_t* stream); /* the stream object ends here */
     uint64_t reserved[4];
     void* context;
@@ -77,7 +86,9 @@ struct video_stream_t {
  * push, further pushes take nothing. */
 enum hevcin_status {
     HEVCIN_STATUS_STOPPED = 0x1,      /* the push stopped because of one of the bits below */
-    HEVCIN_STATUS_ERROR = 0x2,        /* damaged or refused data; clear it and push on */
+    HEVCIN_STATUS_ERROR = 0x2,        /* a parameter set is damaged or refused, a unit is of no known type, or
+                                       * memory is short. Clear it and push on. Lost slices and damage inside
+                                       * of pictures do not show here, but only reach "error_callback" */
     HEVCIN_STATUS_SPS = 0x100,        /* a sequence parameter set was read; stops only before CMD_START */
     HEVCIN_STATUS_PPS = 0x800,        /* a picture parameter set was read; stops only before CMD_START */
     HEVCIN_STATUS_PICTURE = 0x100000, /* a picture is held for output, until the next push */
@@ -95,17 +106,17 @@ enum hevcin_status {
  * CMD_START fails on a started stream, but the skipping changes all the same. User data wait for a picture
  * only until a start, flush or reset: queue them after CMD_START. */
 enum hevcin_command {
-    CMD_RESET = 0x10000,           /* forgets the stream and stops */
-    CMD_START = 0x10001,           /* value: pictures to skip, a hevcin_skip */
-    CMD_SET_OPTIONS = 0x10002,     /* value: HEVCIN_OPTION_... bits */
-    CMD_GET_STATUS = 0x10003,      /* returns the status word */
-    CMD_GET_SEQ_INFO = 0x10004,    /* gives a sequence_info, filled up to `reserved24` */
-    CMD_GET_PIC_INFO = 0x10006,    /* gives a picture_info of the held picture, filled up to `reserved12` */
-    CMD_GET_FRAME = 0x10007,       /* buf: a frame_record, for the held picture */
-    CMD_ADD_USER_DATA = 0x10008,   /* buf, size: up to 256 bytes that travel with the next picture */
-    CMD_GET_USER_DATA = 0x10009,   /* gives the bytes, not their number, for the held picture; any size */
-    CMD_FLUSH = 0x1000c,           /* drops all pictures on their way, as before a seek */
-    CMD_GET_PIC_INFO_EX = 0x1000f, /* gives a picture_info, filled whole */
+    CMD_RESET = 0x10000,         /* forgets the stream, with its parameter sets, and stops */
+    CMD_START = 0x10001,         /* value: pictures to skip, a hevcin_skip */
+    CMD_SET_OPTIONS = 0x10002,   /* value: HEVCIN_OPTION_... bits */
+    CMD_GET_STATUS = 0x10003,    /* returns the status word */
+    CMD_GET_SEQ_INFO = 0x10004,  /* gives a sequence_info, filled up to `reserved24` */
+    CMD_GET_PIC_INFO = 0x10006,  /* gives a picture_info of the held picture, filled up to `reserved12` */
+    CMD_GET_FRAME = 0x10007,     /* buf: a frame_record, for the held picture */
+    CMD_ADD_USER_DATA = 0x10008, /* buf, size: up to 256 bytes that travel with the next picture */
+    CMD_GET_USER_DATA = 0x10009, /* gives the bytes, not their number, for the held picture; any size */
+    CMD_FLUSH = 0x1000c,         /* drops all pictures on their way, as before a seek; parameter sets stay */
+    CMD_GET_PIC_INFO_EX = 0x1000f,      /* gives a picture_info, filled whole */
     CMD_GET_AND_CLEAR_STATUS = 0x10010, /* returns the status word and clears it */
     CMD_GET_SEQ_INFO_EX = 0x10014,      /* gives a sequence_info, filled whole */
     CMD_GET_USER_DATA2 = 0x10021,       /* as CMD_GET_USER_DATA, for a second, independent queue */
@@ -176,7 +187,8 @@ enum hevcin_skip {
  *                       16 bits: "b64a"
  *   planes R, G, B      "R30P"; "R36P"; "R42P"; "R48P"
  *
- * Samples keep the levels of the stream: ordinary video gives RGB from 16 to 235. The fourth byte is 255 in
+ * Samples keep the levels of the stream: ordinary video gives RGB from 16 to 235, which a host that shows
+ * 0 to 255 spreads by (x - 16) * 255 / 219, clipped to that range. The fourth byte is 255 in
  * "BGRA" and "ARGB", 0 in "RGBA" and "BGR4". 10 bits become 8 by (x + 1) >> 2 and 9 bits by x >> 1; on the
  * way to 16 bits they only move up. Chroma samples count as lying in the middle of their luma samples. RGB
  * takes the stream's matrix_coeffs 4 to 7 and 9; all others count as BT.709. */
