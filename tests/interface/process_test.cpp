@@ -201,6 +201,8 @@ struct host_case {
     void (*run)();
 };
 
+void PrintTo(const host_case& host, std::ostream* out) { *out << host.name; }
+
 constexpr host_case hosts[] = {
     {"recovers_from_its_own_faults", recovers_from_its_own_faults},
     {"installs_a_handler_between_two_decoders", installs_a_handler_between_two_decoders},
