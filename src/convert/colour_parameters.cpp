@@ -1,4 +1,37 @@
 #include "convert/colour_parameters.hpp"
 
+namespace {
+
+std::array<plane_matrix, 3> plane_matrices(const colour_change& change) {
+    const bool yuv = change.from == colour_model::yuv;
+    const matrix3 matrix = yuv ? yuv_to_yuv_matrix(change.source, change.destination)
+                               : rgb_to_rgb_matrix(change.source, change.destination);
+    const auto zero = [&](int component) { return yuv && component ? 1 << (change.depth - 1) : 0; };
+    std::array<plane_matrix, 3> planes;
+    for (int to = 0; to < 3; ++to) {
+        const sample_levels levels = levels_of(change.to, to, change.depth, change.full_range);
+        double base = zero(to);
+        for (int from = 0; from < 3; ++from) {
+            base -= matrix[to][from] * zero(from);
+            planes[to].factors[from] = static_cast<float>(matrix[to][from]);
+        }
+        planes[to].base = static_cast<float>(base);
+        planes[to].black = static_cast<float>(levels.black);
+        planes[to].white = static_cast<float>(levels.white);
+    }
+    return planes;
+}
+
+} // namespace
+
 colour_parameters::colour_parameters(const allocator_pair& memory, const colour_change& change)
-    : CExtAllacator(memory), matrix(colour_matrix::make(change.source, change.depth, change.full_range)) {}
+    : CExtAllacator(memory), matrix(colour_matrix::make(change.source, change.depth, change.full_range)) {
+    const bool from_xyz = change.from == colour_model::xyz, to_xyz = change.to == colour_model::xyz;
+    if (from_xyz != to_xyz)
+        transfer.emplace(memory, transfer_tables::conversion{.to_xyz = to_xyz,
+                                                             .depth = change.depth,
+                                                             .real_rgb = change.real,
+                                                             .pure_power = change.rgb_follows_power});
+    else if (change.from == change.to && !to_xyz)
+        planes = plane_matrices(change);
+}

@@ -4,7 +4,11 @@
 #include "convert/colour_description.hpp"
 #include "convert/colour_matrix.hpp"
 #include "convert/format_layout.hpp"
+#include "convert/transfer_tables.hpp"
 #include "platform/allocator.hpp"
+
+#include <array>
+#include <optional>
 
 // What happens to the colours in one step. All samples have the same depth and range.
 struct colour_change {
@@ -12,6 +16,15 @@ struct colour_change {
     int depth;
     bool full_range;
     colour_description source{}, destination{};
+    bool real = false;              // one side has floats
+    bool rgb_follows_power = false; // on the way to or from X'Y'Z', in place of the curve of sRGB
+};
+
+// How a plane follows from those of another picture of the same colour model.
+struct plane_matrix {
+    float base;
+    std::array<float, 3> factors;
+    float black, white;
 };
 
 // A plan makes one for each of its steps, and all rows share it.
@@ -20,4 +33,6 @@ public:
     colour_parameters(const allocator_pair& memory, const colour_change& change);
 
     colour_matrix matrix;
+    std::array<plane_matrix, 3> planes{};
+    std::optional<transfer_tables> transfer; // with X'Y'Z' on one side
 };

@@ -1,5 +1,6 @@
 #include "convert/conversion_cells.hpp"
 
+#include "convert/colour_rows.hpp"
 #include "convert/packing_rows.hpp"
 
 #include <algorithm>
@@ -40,7 +41,7 @@ using r565_pixel = bit_fields<u16, 8, bits<5, 6, 5>, "BGR">;
 using b32f_pixel = whole_samples<float, "BGRA">;
 using y32f_pixel = whole_samples<float, "VUYA">;
 
-constexpr cell_end yuv_planes{yuv, planar}, rgb_planes{rgb, planar};
+constexpr cell_end yuv_planes{yuv, planar}, rgb_planes{rgb, planar}, xyz_planes{xyz, planar};
 
 constexpr conversion_cell conversion_cell_table[] = {
     {yuv_planes, {yuv, cbcr8}, 8, second_plane<u8, "UV">, {}, true},
@@ -84,6 +85,20 @@ constexpr conversion_cell conversion_cell_table[] = {
     {rgb_planes, {rgb, r565}, 8, from_rgb<r565_pixel>},
     {rgb_planes, {rgb, b32f}, 8, {packed_row<unit_rgb<one_sample>, b32f_pixel>}},
     {rgb_planes, {rgb, b64a}, 16, samples<u16, "BGRA">},
+
+    {yuv_planes, yuv_planes, 8, {matrix_row<u8>}},
+    {yuv_planes, yuv_planes, 16, {matrix_row<u16>}},
+    {rgb_planes, rgb_planes, 8, {matrix_row<u8>}},
+    {rgb_planes, rgb_planes, 16, {matrix_row<u16>}},
+
+    {rgb_planes, xyz_planes, 8, {light_row<u8>}},
+    {rgb_planes, xyz_planes, 16, {light_row<u16>}},
+    {{rgb, b32f}, xyz_planes, 8, {light_row_of_real}},
+    {xyz_planes, rgb_planes, 8, {light_row<u8>}},
+    {xyz_planes, rgb_planes, 16, {light_row<u16>}},
+    {xyz_planes, {rgb, b32f}, 8, {real_row_of_light}},
+    {xyz_planes, {xyz, xyz8}, 8, samples<u8, "RGB">},
+    {xyz_planes, {xyz, xyz12}, 16, samples<u16, "RGB">},
 };
 
 } // namespace

@@ -286,13 +286,15 @@ private:
     // The planes of a layout in one step from those that are given.
     std::array<int, 3> add_cell(const conversion_cell& cell, const std::array<int, 3>& in,
                                 const format_layout& to, int width, int height) {
-        plan_.colours.push_back(
-            make_object<colour_parameters>(memory_, colour_change{.from = cell.from.model,
-                                                                  .to = cell.to.model,
-                                                                  .depth = to.depth,
-                                                                  .full_range = full_range_,
-                                                                  .source = colour_,
-                                                                  .destination = wanted_colour_}));
+        plan_.colours.push_back(make_object<colour_parameters>(
+            memory_, colour_change{.from = cell.from.model,
+                                   .to = cell.to.model,
+                                   .depth = to.depth,
+                                   .full_range = full_range_,
+                                   .source = colour_,
+                                   .destination = wanted_colour_,
+                                   .real = is_real(cell.from.packing) || is_real(cell.to.packing),
+                                   .rgb_follows_power = options_.rgb_transfer_mode != 0}));
         if (cell.from.model != cell.to.model || cell.from == cell.to) colour_ = wanted_colour_;
 
         std::array<int, 3> out{in[0], no_plane, no_plane};

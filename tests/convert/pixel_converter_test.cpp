@@ -55,6 +55,13 @@ public:
     }
     operator const frame_descriptor&() const { return source_; }
 
+    samples first_colour() const {
+        samples colour(3);
+        for (int c = 0; c < 3; ++c)
+            std::memcpy(&colour[c], memory_[c].data(), source_.format.layout.bits(c) > 8 ? 2 : 1);
+        return colour;
+    }
+
 private:
     std::array<std::vector<uint8_t>, 3> memory_;
     frame_descriptor source_;
@@ -409,6 +416,64 @@ TEST(PixelConverter, DoesWhatItsOptionsSay) {
     }
 }
 
+TEST(PixelConverter, ChangesColoursBetweenPlanes) {
+    using enum colour_model;
+    constexpr bool limited = false;
+    constexpr colour_description bt601{.matrix_code = 1}, bt2020{.primaries_code = 5};
+    const struct {
+        colour_model from;
+        int from_depth;
+        samples colour;
+        colour_model to;
+        int to_depth;
+        samples expected;
+        int tolerance = 0;
+        colour_description description{};
+        bool full_range = true;
+        conversion_options options{};
+    } cases[]{
+        {rgb, 8, {200, 100, 50}, xyz, 8, {153, 137, 82}},
+        {rgb, 8, {0, 255, 0}, xyz, 8, {166, 217, 109}},
+        {rgb, 8, {255, 255, 255}, xyz, 8, {242, 247, 247}},
+        {rgb, 8, {20, 20, 20}, xyz, 8, {36, 37, 38}},
+        {rgb, 8, {20, 20, 20}, xyz, 8, {28, 29, 30}, 0, {}, true, {.rgb_transfer_mode = 1}},
+        {rgb, 12, {3000, 65535, 0}, xyz, 12, {3173, 3670, 1800}}, // a sample above its depth is white
+        {yuv, 12, {3000, 2048, 2048}, xyz, 12, {2965, 3024, 3124}},
+        {xyz, 8, {153, 137, 82}, rgb, 8, {200, 101, 50}},
+        // The levels of video change before its colours.
+        {yuv, 8, {16, 128, 128}, xyz, 8, {0, 0, 0}, 0, {}, limited},
+        {yuv, 8, {235, 128, 128}, xyz, 8, {242, 247, 247}, 0, {}, limited},
+        {yuv, 8, {117, 96, 174}, xyz, 8, {153, 137, 82}, 1, {}, limited},
+        {yuv, 8, {16, 128, 128}, xyz, 12, {0, 0, 0}, 0, {}, limited},
+        {yuv, 8, {235, 128, 128}, xyz, 12, {3872, 3952, 3952}, 16, {}, limited},
+        {yuv, 8, {117, 96, 174}, xyz, 12, {2448, 2192, 1312}, 16, {}, limited},
+
+        {yuv, 8, {124, 86, 182}, yuv, 8, {117, 91, 180}, 0, bt601},
+        {yuv, 10, {496, 344, 728}, yuv, 10, {470, 366, 721}, 1, bt601},
+        {rgb, 8, {100, 100, 100}, rgb, 8, {100, 100, 100}, 0, bt2020},
+        {rgb, 8, {150, 100, 100}, rgb, 8, {183, 94, 99}, 0, bt2020},
+    };
+    for (const auto& c : cases) {
+        const auto format = [&](colour_model model, int depth) {
+            return picture_format{.layout = planar_layout(model, uint8_t(depth)),
+                                  .width = 2,
+                                  .height = 2,
+                                  .full_range = c.full_range};
+        };
+        picture_format source = format(c.from, c.from_depth);
+        source.colour = c.description;
+        const planar_picture in(source, [&](int component, int, int) { return c.colour[component]; });
+        const planar_picture out(format(c.to, c.to_depth), [](int, int, int) { return 1; });
+        pixel_converter_c converter({});
+        ASSERT_EQ(converter.run(out, in, c.options), conversion_result::done);
+        const samples made = out.first_colour();
+        for (int i = 0; i < 3; ++i)
+            EXPECT_NEAR(made[i], c.expected[i], c.tolerance)
+                << "component " << i << " of " << testing::PrintToString(c.colour) << " as "
+                << testing::PrintToString(c.expected);
+    }
+}
+
 TEST(PixelConverter, DrawsBlackBorders) {
     const planar_picture colour(full_range(24, 8, 1), [](int c, int, int) {
         return samples{90, 100, 200}[c];
@@ -538,7 +603,6 @@ TEST(PixelConverter, RefusesWhatItCannotFill) {
         const char* why;
         const char* format;
         void (*spoil)(frame_record&);
-        conversion_result result = conversion_result::refused;
     } cases[]{
         {"unknown", "I420", [](frame_record& r) { r.fourcc = code_of("ABCD"); }},
         {"wrong case", "YUY2", [](frame_record& r) { r.fourcc = code_of("yuy2"); }},
@@ -552,15 +616,13 @@ TEST(PixelConverter, RefusesWhatItCannotFill) {
         {"too wide", "GRAY", [](frame_record& r) { r.width = r.strides[0] = 0x7FFFFFFE; }},
         {"half a pair", "UYVY", [](frame_record& r) { r.width = 15; }},
         {"half a chroma row", "I420", [](frame_record& r) { r.height = 15; }},
-        {"X'Y'Z'", "BGR3", [](frame_record& r) { r.fourcc = code_of("XYZ\x08"); },
-         conversion_result::no_conversion},
     };
     pixel_converter_c converter({});
     for (const auto& c : cases) {
         host_picture host(format_of(c.format), 16, 16);
         const frame_record good = host.record;
         c.spoil(host.record);
-        EXPECT_EQ(run(converter, host, picture), c.result) << c.why;
+        EXPECT_EQ(run(converter, host, picture), conversion_result::refused) << c.why;
         EXPECT_TRUE(host.is_untouched()) << c.why;
         host.record = good;
         EXPECT_EQ(run(converter, host, picture), conversion_result::done) << c.why;

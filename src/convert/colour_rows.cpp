@@ -1,0 +1,74 @@
+#include "convert/colour_rows.hpp"
+
+#include "convert/colour_parameters.hpp"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+namespace {
+
+// Planes may lie at any address.
+template <class Sample> Sample sample_at(const uint8_t* row, int column) {
+    Sample sample;
+    std::memcpy(&sample, row + column * sizeof sample, sizeof sample);
+    return sample;
+}
+template <class Sample> void put_sample(uint8_t* row, int column, Sample sample) {
+    std::memcpy(row + column * sizeof sample, &sample, sizeof sample);
+}
+
+} // namespace
+
+template <class Sample>
+void matrix_row(row_outputs out, row_inputs in, int count, const colour_parameters& colours) {
+    const std::array from{in[0], in[1], in[2]};
+    for (int c = 0; c < 3; ++c) {
+        const auto [base, factors, black, white] = colours.planes[c];
+        uint8_t* const to = out[c];
+        for (int i = 0; i < count; ++i) {
+            const float value = base + factors[0] * sample_at<Sample>(from[0], i) +
+                                factors[1] * sample_at<Sample>(from[1], i) +
+                                factors[2] * sample_at<Sample>(from[2], i);
+            put_sample(to, i, static_cast<Sample>(std::min(std::max(value, black), white) + 0.5f));
+        }
+    }
+}
+template void matrix_row<uint8_t>(row_outputs, row_inputs, int, const colour_parameters&);
+template void matrix_row<uint16_t>(row_outputs, row_inputs, int, const colour_parameters&);
+
+template <class Sample>
+void light_row(row_outputs out, row_inputs in, int count, const colour_parameters& colours) {
+    const auto tables = colours.transfer->view_of<Sample>();
+    const std::array from{in[0], in[1], in[2]};
+    const std::array to{out[0], out[1], out[2]};
+    for (int i = 0; i < count; ++i) {
+        const auto colour = tables.convert(sample_at<Sample>(from[0], i), sample_at<Sample>(from[1], i),
+                                           sample_at<Sample>(from[2], i));
+        for (int c = 0; c < 3; ++c) put_sample(to[c], i, colour[c]);
+    }
+}
+template void light_row<uint8_t>(row_outputs, row_inputs, int, const colour_parameters&);
+template void light_row<uint16_t>(row_outputs, row_inputs, int, const colour_parameters&);
+
+void light_row_of_real(row_outputs out, row_inputs in, int count, const colour_parameters& colours) {
+    const auto tables = colours.transfer->view_of<uint8_t>();
+    const auto step_of = [](float value) { // what is no number counts as 0
+        return static_cast<uint16_t>(std::min(std::max(0.0f, value), 1.0f) * transfer_tables::steps + 0.5f);
+    };
+    for (int i = 0; i < count; ++i) {
+        float pixel[4];
+        std::memcpy(pixel, in[0] + i * sizeof pixel, sizeof pixel);
+        const auto colour = tables.convert(step_of(pixel[2]), step_of(pixel[1]), step_of(pixel[0]));
+        for (int c = 0; c < 3; ++c) out[c][i] = colour[c];
+    }
+}
+
+void real_row_of_light(row_outputs out, row_inputs in, int count, const colour_parameters& colours) {
+    const auto tables = colours.transfer->view_of<float>();
+    for (int i = 0; i < count; ++i) {
+        const auto [r, g, b] = tables.convert(in[0][i], in[1][i], in[2][i]);
+        const float pixel[]{b, g, r, 1};
+        std::memcpy(out[0] + i * sizeof pixel, pixel, sizeof pixel);
+    }
+}

@@ -1,0 +1,58 @@
+// Colours by way of linear light: from R, G and B to the X', Y' and Z' of digital cinema, or back.
+#pragma once
+
+#include "platform/allocator.hpp"
+
+#include <algorithm>
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+// A sample has its share in all three results. What the shares of three samples add up to is a place in a
+// table of results. That one goes on beyond black and white, so that no sum has to be clipped.
+class transfer_tables {
+public:
+    struct conversion {
+        bool to_xyz;
+        int depth;       // of integer samples
+        bool real_rgb;   // R, G and B are floats from 0 to 1
+        bool pure_power; // they follow a power law instead of the curve of sRGB
+    };
+
+    transfer_tables(const allocator_pair& memory, const conversion& conversion);
+
+    // Results are uint8_t up to 8 bits, else uint16_t, or float.
+    template <class Result> struct view {
+        const uint64_t* shares;
+        size_t size; // of the shares of one component
+        const Result* results;
+
+        template <class Sample> std::array<Result, 3> convert(Sample a, Sample b, Sample c) const {
+            const uint64_t sum =
+                shares[place_of(a)] + shares[size + place_of(b)] + shares[2 * size + place_of(c)];
+            return {results[sum >> (2 * sum_bits + fraction_bits)],
+                    results[sum >> (sum_bits + fraction_bits) & place_mask],
+                    results[sum >> fraction_bits & place_mask]};
+        }
+
+    private:
+        // Samples above their depth count as white.
+        size_t place_of(uint8_t sample) const { return sample; }
+        size_t place_of(uint16_t sample) const { return std::min<size_t>(sample, size - 1); }
+    };
+    template <class Result> view<Result> view_of() const {
+        return {shares_.data(), size_, reinterpret_cast<const Result*>(results_.data())};
+    }
+
+    // Light and real samples have so many steps from 0 to 1.
+    static constexpr int steps = 65535;
+
+private:
+    // Three sums in one word, each with some bits behind the point. The first may have one bit more.
+    static constexpr int sum_bits = 21, fraction_bits = 3;
+    static constexpr uint64_t place_mask = (uint64_t{1} << (sum_bits - fraction_bits)) - 1;
+
+    size_t size_;
+    aligned_buffer_c<uint64_t, 64> shares_;
+    aligned_buffer_c<uint8_t, 64> results_;
+};
