@@ -15,6 +15,7 @@ void entropy_c::set_segment(const Segment& segment) {
 
 void entropy_c::reset_qp_predictor() { qp_ = header_->SliceQpY; }
 
+// 7.3.8.2
 bool entropy_c::decode_coding_tree_unit(const ctu_context& ctu) {
     ctu_ = &ctu;
     sps_ = ctu.sps;
@@ -133,6 +134,7 @@ part_mode entropy_c::decode_part_mode(const coding_unit& cu) {
     return part_mode((rows ? part_2NxnU : part_nLx2N) + cabac.decode_bypass());
 }
 
+// 7.3.8.7
 void entropy_c::decode_pcm_samples(const coding_unit& cu) {
     bit_reader reader(cabac.rest());
     const unsigned luma_start = coeff_buffers::luma_position(cu.block, sps_->log2_samples_in_min_tb);

@@ -18,11 +18,9 @@ namespace {
 // Further out there is nothing but the repeated edge, and the margin ends. The vector loses whole chroma
 // samples only: at 14 bits, whether it has a fraction decides how the samples are rounded.
 int keep_near_picture(int mv, int position, int size, int ctb_size) {
-    // What interpolation reads around a block, taps and fraction, rounded up to whole chroma samples.
-    constexpr int before = 4, after = 6;
     const int margin = picture_margin(ctb_size), fraction = mv & 7;
-    return std::clamp(mv - fraction, -4 * (position + margin - before),
-                      4 * (size - position + margin - ctb_size - after)) +
+    return std::clamp(mv - fraction, -4 * (position + margin - read_before_block),
+                      4 * (size - position + margin - ctb_size - read_behind_block)) +
            fraction;
 }
 
@@ -38,9 +36,9 @@ void wait_for_samples(const ctu_context& ctu, picture_c& reference, int x, int y
         int first, last;
     };
     const auto ctbs = [&](int from, int size, int picture_size, int count) -> span {
-        // What the interpolation filters read around the block; outside the picture, its outermost samples.
-        const int first = std::clamp(from - 3, 0, picture_size - 1);
-        const int last = std::clamp(from + size + 3, 0, picture_size - 1);
+        // Outside the picture its outermost samples are read.
+        const int first = std::clamp(from - luma_reach.before, 0, picture_size - 1);
+        const int last = std::clamp(from + size - 1 + luma_reach.after, 0, picture_size - 1);
         constexpr int lag = 2 * filter_lag; // of chroma, in luma samples
         return {first >> sps.CtbLog2SizeY, std::min((last + lag) >> sps.CtbLog2SizeY, count - 1)};
     };

@@ -78,12 +78,13 @@ void motion_predictor::prefetch_references(const prediction_block& block, const 
         const int y = ctu_->luma_y + block.y + (motion.y[list] >> 2);
         for (const picture_plane& plane : references.picture[index]->planes) {
             const bool chroma = &plane != references.picture[index]->planes.data();
-            const int before = chroma ? 1 : 3, taps = chroma ? 4 : 8;
+            const int before = chroma ? chroma_reach.before : luma_reach.before;
+            const int around = chroma ? chroma_reach.both() : luma_reach.both();
             const auto size = ptrdiff_t(plane.sample_size());
             const ptrdiff_t first = ((y >> chroma) - before) * plane.stride + (x >> chroma) - before;
             prefetch_rows(reinterpret_cast<uintptr_t>(plane.origin) + uintptr_t(first * size),
-                          ((block.width >> chroma) + taps - 1) * size, plane.stride * size,
-                          (block.height >> chroma) + taps - 1);
+                          ((block.width >> chroma) + around) * size, plane.stride * size,
+                          (block.height >> chroma) + around);
         }
     }
 }

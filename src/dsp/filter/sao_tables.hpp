@@ -8,7 +8,7 @@
 #include <cstdint>
 #include <type_traits>
 
-// The sample work of SAO for one rectangle of a plane.
+// The sample work of SAO (8.7.3) for one rectangle of a plane.
 //
 // SAO runs in place, yet edge offset must compare samples as they were before it. So a kernel never adds a
 // sample's own offset: it writes it as a delta, and the delta is added when nothing will read the old sample

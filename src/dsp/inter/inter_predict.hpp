@@ -9,6 +9,13 @@
 
 namespace dec_hevc_core {
 
+// How many samples the filters read before and behind a block, in each direction.
+struct filter_reach {
+    int before, after;
+    constexpr int both() const { return before + after; }
+};
+inline constexpr filter_reach luma_reach{3, 4}, chroma_reach{1, 2};
+
 // A prediction block in a plane of the picture being decoded. All counts are in samples of that plane.
 struct inter_block {
     void* dst;       // the block's top-left sample: a byte at a bit depth of 8, else a 16-bit word
@@ -19,8 +26,8 @@ struct inter_block {
     int bit_depth;   // 8 to 14
 };
 
-// What one reference list gives to the block. The block, displaced by the vector, and the samples that the
-// filter needs around it (luma: 3 before, 4 after; chroma: 1 and 2) must lie in the plane or its margin.
+// What one reference list gives to the block. The block, displaced by the vector, and the reach of the
+// filter around it must lie in the plane or its margin.
 struct inter_reference {
     const void* plane;            // sample (0, 0) of the reference plane
     int16_t mv_x, mv_y;           // as decoded: quarter luma samples, that is eighth chroma samples in 4:2:0

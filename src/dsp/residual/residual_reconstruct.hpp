@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-// Residual of one transform block, from coefficient levels to samples (H.265, clause 8.6), except for
+// Residual of one transform block, from coefficient levels to samples (8.6.2 to 8.6.5), except for
 // cu_transquant_bypass_flag, whose blocks go through bypass_add_table.
 namespace dec_hevc_core {
 
