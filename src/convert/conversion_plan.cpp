@@ -157,7 +157,7 @@ private:
         const range_map map = range_map::make(range(in.depth, from_full), range(depth, to_full));
         component_plane changed = in;
         changed.depth = depth;
-        add_stage<range_stage>(c, changed, in, depth, map);
+        add_stage<range_stage>(c, changed, in, depth, map, options_.plain_rows);
     }
     void set_range(int depth, bool full) {
         for_each([&](int c) { change_range(c, depth, full_range_, full); });
@@ -169,14 +169,16 @@ private:
         if (in.width == width) return;
         component_plane changed = in;
         changed.width = width;
-        add_stage<width_stage>(c, changed, in, width, tap_depth, levels(c, in.depth), shape);
+        add_stage<width_stage>(c, changed, in, width, tap_depth, levels(c, in.depth), shape,
+                               options_.plain_rows);
     }
 
     void change_height(int c, int height, int tap_depth, const filter_shape& shape, filtered_rows from) {
         const component_plane in = components_[c];
         component_plane changed = in;
         changed.height = height;
-        add_stage<height_stage>(c, changed, in, height, tap_depth, levels(c, in.depth), shape, from);
+        add_stage<height_stage>(c, changed, in, height, tap_depth, levels(c, in.depth), shape, from,
+                                options_.plain_rows);
     }
 
     // Brings the factors to the format's, or to 1, where those of the picture compare like this. Pictures

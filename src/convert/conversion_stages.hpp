@@ -26,8 +26,9 @@ struct component_plane {
 // Changes the depth and the levels of samples.
 class range_stage final : public conversion_stage {
 public:
-    range_stage(const allocator_pair& memory, const component_plane& in, int out_depth, const range_map& map)
-        : conversion_stage(memory), in_(in), map_(map), row_(range_map::row(in.depth, out_depth)) {}
+    range_stage(const allocator_pair& memory, const component_plane& in, int out_depth, const range_map& map,
+                bool plain_rows)
+        : conversion_stage(memory), in_(in), map_(map), row_(map.row(in.depth, out_depth, plain_rows)) {}
 
     void make_row(slice_rows& rows, int y, uint8_t* const* out) const override {
         row_(out[0], rows.row(in_.plane, y), in_.width, map_);
@@ -42,12 +43,12 @@ private:
 class width_stage final : public conversion_stage {
 public:
     width_stage(const allocator_pair& memory, const component_plane& in, int width, int tap_depth,
-                sample_levels levels, const filter_shape& shape)
+                sample_levels levels, const filter_shape& shape, bool plain_rows)
         : conversion_stage(memory),
           in_(in),
           width_(width),
           filter_(memory, in.width, width, tap_depth, levels, shape),
-          row_(filter_.row_of_columns(in.depth)) {}
+          row_(filter_.row_of_columns(in.depth, plain_rows)) {}
 
     void make_row(slice_rows& rows, int y, uint8_t* const* out) const override {
         row_(out[0], rows.widened_row(in_.plane, y, filter_.reach, in_.sample_size()), width_, filter_);
@@ -67,12 +68,12 @@ enum class filtered_rows : uint8_t { all, same_field, first_field, second_field 
 class height_stage final : public conversion_stage {
 public:
     height_stage(const allocator_pair& memory, const component_plane& in, int height, int tap_depth,
-                 sample_levels levels, const filter_shape& shape, filtered_rows from)
+                 sample_levels levels, const filter_shape& shape, filtered_rows from, bool plain_rows)
         : conversion_stage(memory),
           in_(in),
           from_(from),
           filter_(memory, in.height, is_one_field() ? 2 * height : height, tap_depth, levels, shape),
-          row_(filter_.row_of_rows(in.depth)) {}
+          row_(filter_.row_of_rows(in.depth, plain_rows)) {}
 
     void make_row(slice_rows& rows, int y, uint8_t* const* out) const override {
         int field = 0;

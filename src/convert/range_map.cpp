@@ -2,6 +2,7 @@
 
 #include "convert/fixed_point.hpp"
 #include "convert/sample_lane.hpp"
+#include "convert/sse2_filters.hpp"
 
 #include <algorithm>
 #include <iterator>
@@ -37,16 +38,34 @@ uint32_t rounding_of(uint32_t scale, int shift) {
     return shift ? 1u << (shift - 1) : 0;
 }
 
-template <class Lane, class In, class Out>
+// Without a shift, 16 bits do for all numbers.
+template <class Lane, class In, class Out, bool Shifts>
 void map_row(uint8_t* out, const uint8_t* in, int count, const range_map& given) {
     const range_map map = given; // a copy, which no store to the row can change
     const In* samples = reinterpret_cast<const In*>(in);
     const auto first = static_cast<In>(map.in_first), last = static_cast<In>(map.in_last);
     for (int i = 0; i < count; i += Lane::width) {
         const In sample = std::clamp(Lane::load(samples + i), first, last);
-        const auto scaled = static_cast<uint16_t>((uint32_t{sample} * map.scale + map.offset) >> map.shift);
+        using number = std::conditional_t<Shifts, uint32_t, uint16_t>;
+        const auto sum = static_cast<number>(number{sample} * map.scale + map.offset);
+        const auto scaled = static_cast<uint16_t>(Shifts ? sum >> map.shift : sum);
         Lane::template store<Out>(out + i * sizeof(Out), std::min(scaled, map.out_range) + map.out_black);
     }
+}
+
+template <bool Shifts> range_map::row_function plain_row(int in_depth, int out_depth) {
+    using u8 = uint8_t;
+    using u16 = uint16_t;
+    static constexpr range_map::row_function rows[2][2] = {
+        {map_row<one_sample, u8, u8, Shifts>, map_row<one_sample, u8, u16, Shifts>},
+        {map_row<one_sample, u16, u8, Shifts>, map_row<one_sample, u16, u16, Shifts>}};
+    return rows[in_depth > 8][out_depth > 8];
+}
+
+template <class Out> void map_row_sse2(uint8_t* out, const uint8_t* in, int count, const range_map& map) {
+    const int done = sse2::map_range<Out>(out, in, count, map);
+    map_row<one_sample, uint16_t, Out, true>(out + done * sizeof(Out), in + done * sizeof(uint16_t),
+                                             count - done, map);
 }
 
 } // namespace
@@ -57,7 +76,7 @@ range_map range_map::make(const range& in, const range& out) {
     const int limit = in.depth > 8 ? 65535 : out.depth == 16 ? 32767 : 255;
     int shift = std::max(fixed_point_shift(factor, 0, limit), 0);
     if (limit > 255) shift = std::min(shift, 16);
-    const auto scale = static_cast<uint32_t>(factor * static_cast<float>(1 << shift) + 0.5);
+    auto scale = static_cast<uint32_t>(factor * static_cast<float>(1 << shift) + 0.5);
 
     int64_t offset = int64_t{rounding_of(scale, shift)} - int64_t{in.levels.black} * scale;
     if (in.has_neutral) {
@@ -67,6 +86,11 @@ range_map range_map::make(const range& in, const range& out) {
     }
     const int64_t first = (std::max<int64_t>(-offset, 0) + scale - 1) / scale;
     const int64_t last = ((int64_t{1} << (16 + shift)) - 1 - offset) / scale;
+    if (scale % (1u << shift) == 0) {
+        scale >>= shift;
+        offset >>= shift;
+        shift = 0;
+    }
     return {.in_first = static_cast<uint16_t>(std::max<int64_t>(in.levels.black, first)),
             .in_last = static_cast<uint16_t>(std::min<int64_t>((1 << in.depth) - 1, last)),
             .scale = static_cast<uint16_t>(scale),
@@ -76,9 +100,8 @@ range_map range_map::make(const range& in, const range& out) {
             .out_range = static_cast<uint16_t>(out.levels.white - out.levels.black)};
 }
 
-range_map::row_function range_map::row(int in_depth, int out_depth) {
-    static constexpr row_function rows[2][2] = {
-        {map_row<one_sample, uint8_t, uint8_t>, map_row<one_sample, uint8_t, uint16_t>},
-        {map_row<one_sample, uint16_t, uint8_t>, map_row<one_sample, uint16_t, uint16_t>}};
-    return rows[in_depth > 8][out_depth > 8];
+range_map::row_function range_map::row(int in_depth, int out_depth, bool plain_rows) const {
+    if (in_depth > 8 && shift == 16 && !plain_rows)
+        return out_depth > 8 ? map_row_sse2<uint16_t> : map_row_sse2<uint8_t>;
+    return shift ? plain_row<true>(in_depth, out_depth) : plain_row<false>(in_depth, out_depth);
 }

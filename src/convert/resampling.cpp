@@ -2,6 +2,7 @@
 
 #include "convert/fixed_point.hpp"
 #include "convert/sample_lane.hpp"
+#include "convert/sse2_filters.hpp"
 
 #include <algorithm>
 #include <cmath>
@@ -145,9 +146,32 @@ void filter_columns(uint8_t* out, const uint8_t* in, int count, const resampling
         }
 }
 
-template <int Bits> resampling_filter::horizontal_row columns_of(const resampling_filter& filter) {
+template <int Bits, int In, int Out, auto Start>
+void filter_periods_sse2(uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
+    const int done = Start(out, in, count, filter);
+    filter_periods<one_sample, Bits, In, Out>(out + done * sizeof(uint16_t),
+                                              in + done / Out * In * sizeof(uint16_t), count - done, filter);
+}
+
+template <int Bits>
+void filter_rows_sse2(uint8_t* out, const std::array<const uint8_t*, tap_count>& in, int count,
+                      const coefficients& taps, const resampling_filter& filter) {
+    const int done = sse2::filter_rows<Bits>(out, in, count, taps, filter);
+    const size_t bytes = done * sizeof(uint16_t);
+    filter_rows<one_sample, Bits>(out + bytes, {in[0] + bytes, in[1] + bytes, in[2] + bytes, in[3] + bytes},
+                                  count - done, taps, filter);
+}
+
+template <int Bits>
+resampling_filter::horizontal_row columns_of(const resampling_filter& filter, bool plain_rows) {
     const auto [in, out] = std::pair(filter.in, filter.out);
     if (filter.phases[0].first_tap != resampling_filter::first_tap(in, out, 0)) return filter_columns<Bits>;
+    if constexpr (Bits > 8) {
+        if (in == 1 && out == 2 && !plain_rows)
+            return filter_periods_sse2<Bits, 1, 2, sse2::double_columns<Bits>>;
+        if (in == 2 && out == 1 && !plain_rows)
+            return filter_periods_sse2<Bits, 2, 1, sse2::halve_columns<Bits>>;
+    }
     if (in == 1 && out == 2) return filter_periods<one_sample, Bits, 1, 2>;
     if (in == 2 && out == 1) return filter_periods<one_sample, Bits, 2, 1>;
     return filter_columns<Bits>;
@@ -181,12 +205,14 @@ resampling_filter::resampling_filter(const allocator_pair& memory, int in_size, 
     for (int i = 0; i < out; ++i) phases[i].taps = to_fixed_point(taps_of(i), shift, shape.taps == 3 ? 2 : 3);
 }
 
-resampling_filter::horizontal_row resampling_filter::row_of_columns(int depth) const {
-    return depth > 14 ? columns_of<16>(*this) : depth > 8 ? columns_of<14>(*this) : columns_of<8>(*this);
+resampling_filter::horizontal_row resampling_filter::row_of_columns(int depth, bool plain_rows) const {
+    return depth > 14  ? columns_of<16>(*this, plain_rows)
+           : depth > 8 ? columns_of<14>(*this, plain_rows)
+                       : columns_of<8>(*this, plain_rows);
 }
 
-resampling_filter::vertical_row resampling_filter::row_of_rows(int depth) const {
-    return depth > 14  ? filter_rows<one_sample, 16>
-           : depth > 8 ? filter_rows<one_sample, 14>
-                       : filter_rows<one_sample, 8>;
+resampling_filter::vertical_row resampling_filter::row_of_rows(int depth, bool plain_rows) const {
+    if (depth <= 8) return filter_rows<one_sample, 8>;
+    if (plain_rows) return depth > 14 ? filter_rows<one_sample, 16> : filter_rows<one_sample, 14>;
+    return depth > 14 ? filter_rows_sse2<16> : filter_rows_sse2<14>;
 }

@@ -46,6 +46,6 @@ struct resampling_filter {
     using horizontal_row = void (*)(uint8_t* out, const uint8_t* in, int count, const resampling_filter&);
     using vertical_row = void (*)(uint8_t* out, const std::array<const uint8_t*, tap_count>& in, int count,
                                   const coefficients& taps, const resampling_filter&);
-    horizontal_row row_of_columns(int depth) const;
-    vertical_row row_of_rows(int depth) const;
+    horizontal_row row_of_columns(int depth, bool plain_rows) const;
+    vertical_row row_of_rows(int depth, bool plain_rows) const;
 };

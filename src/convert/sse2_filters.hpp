@@ -1,0 +1,132 @@
+// Filters and range maps of samples above 8 bits, eight at a time: here compilers miss the instructions that
+// sum two products or give the upper halves of products. All rows leave their ends to others.
+#pragma once
+
+#include "convert/range_map.hpp"
+#include "convert/resampling.hpp"
+
+#include <emmintrin.h>
+
+namespace sse2 {
+
+inline __m128i load(const uint8_t* p) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(p)); }
+inline void store(uint8_t* p, __m128i value) { _mm_storeu_si128(reinterpret_cast<__m128i*>(p), value); }
+inline __m128i all(int value) { return _mm_set1_epi16(static_cast<int16_t>(value)); }
+
+// Samples of 16 bits count from the middle of their range, as numbers with a sign.
+template <int Bits> class four_taps {
+public:
+    explicit four_taps(const resampling_filter& filter)
+        : rounding_(_mm_set1_epi32(1 << (filter.shift - 1))),
+          shift_(_mm_cvtsi32_si128(filter.shift)),
+          black_(all(filter.levels.black - middle)),
+          white_(all(filter.levels.white - middle)) {}
+
+    static __m128i load(const uint8_t* p) {
+        return Bits == 16 ? _mm_xor_si128(sse2::load(p), all(middle)) : sse2::load(p);
+    }
+    // Two neighbouring taps, for pairs of samples.
+    static __m128i pair(const resampling_filter::coefficients& taps, int first) {
+        return _mm_set1_epi32(static_cast<uint16_t>(taps[first]) | taps[first + 1] * 65536);
+    }
+
+    // Four results each, out of pairs of samples for the first two and the last two taps.
+    __m128i sum(__m128i ab, __m128i cd, __m128i taps_ab, __m128i taps_cd) const {
+        const __m128i products = _mm_add_epi32(_mm_madd_epi16(ab, taps_ab), _mm_madd_epi16(cd, taps_cd));
+        return _mm_sra_epi32(_mm_add_epi32(products, rounding_), shift_);
+    }
+    __m128i clip(__m128i low, __m128i high) const {
+        const __m128i result = _mm_min_epi16(_mm_max_epi16(_mm_packs_epi32(low, high), black_), white_);
+        return Bits == 16 ? _mm_xor_si128(result, all(middle)) : result;
+    }
+
+private:
+    static constexpr int middle = Bits == 16 ? 1 << 15 : 0;
+    const __m128i rounding_, shift_, black_, white_;
+};
+
+// The return value is how many samples are done.
+template <int Bits>
+int filter_rows(uint8_t* out, const std::array<const uint8_t*, 4>& in, int count,
+                const resampling_filter::coefficients& taps, const resampling_filter& filter) {
+    using filter_t = four_taps<Bits>;
+    const filter_t with(filter);
+    const __m128i ab = filter_t::pair(taps, 0), cd = filter_t::pair(taps, 2);
+    int x = 0;
+    for (; x + 8 <= count; x += 8) {
+        const __m128i a = filter_t::load(in[0] + 2 * x), b = filter_t::load(in[1] + 2 * x);
+        const __m128i c = filter_t::load(in[2] + 2 * x), d = filter_t::load(in[3] + 2 * x);
+        store(out + 2 * x, with.clip(with.sum(_mm_unpacklo_epi16(a, b), _mm_unpacklo_epi16(c, d), ab, cd),
+                                     with.sum(_mm_unpackhi_epi16(a, b), _mm_unpackhi_epi16(c, d), ab, cd)));
+    }
+    return x;
+}
+
+// Two samples for each.
+template <int Bits>
+int double_columns(uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
+    using filter_t = four_taps<Bits>;
+    const filter_t with(filter);
+    const auto& first = filter.phases[0].taps;
+    const auto& second = filter.phases[1].taps;
+    const __m128i first_ab = filter_t::pair(first, 0), first_cd = filter_t::pair(first, 2);
+    const __m128i second_ab = filter_t::pair(second, 0), second_cd = filter_t::pair(second, 2);
+    int x = 0;
+    for (; x + 16 <= count; x += 16, in += 16) {
+        // Each holds pairs from there on, so that every second sample has its sum at hand.
+        const __m128i l2 = filter_t::load(in - 4), l1 = filter_t::load(in - 2), m = filter_t::load(in),
+                      r1 = filter_t::load(in + 2), r2 = filter_t::load(in + 4);
+        const __m128i a =
+            with.clip(with.sum(l2, m, first_ab, first_cd), with.sum(l1, r1, first_ab, first_cd));
+        const __m128i b =
+            with.clip(with.sum(l1, r1, second_ab, second_cd), with.sum(m, r2, second_ab, second_cd));
+        const __m128i even = _mm_unpacklo_epi16(a, b), odd = _mm_unpackhi_epi16(a, b);
+        store(out + 2 * x, _mm_unpacklo_epi32(even, odd));
+        store(out + 2 * x + 16, _mm_unpackhi_epi32(even, odd));
+    }
+    return x;
+}
+
+// One sample for two.
+template <int Bits>
+int halve_columns(uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
+    using filter_t = four_taps<Bits>;
+    const filter_t with(filter);
+    const auto& taps = filter.phases[0].taps;
+    const __m128i ab = filter_t::pair(taps, 0), cd = filter_t::pair(taps, 2);
+    int x = 0;
+    for (; x + 8 <= count; x += 8, in += 32)
+        store(out + 2 * x, with.clip(with.sum(filter_t::load(in - 2), filter_t::load(in + 2), ab, cd),
+                                     with.sum(filter_t::load(in + 14), filter_t::load(in + 18), ab, cd)));
+    return x;
+}
+
+// To 8 bits, or to others above 8, with a shift of 16.
+template <class Out> int map_range(uint8_t* out, const uint8_t* in, int count, const range_map& map) {
+    const __m128i first = all(map.in_first), span = all(map.in_last - map.in_first), scale = all(map.scale);
+    // The lower half of the sum only matters for what it carries over. Counting that is counting what it
+    // doesn't, and one more for each.
+    const __m128i low_offset = all(static_cast<int>(map.offset & 0xFFFF));
+    const __m128i high_offset = all(static_cast<int>(map.offset >> 16) + 1);
+    const __m128i black = all(map.out_black), range = all(map.out_range);
+    const auto eight = [&](const uint8_t* p) {
+        // Words without a sign have no minimum and maximum, but subtraction that ends at 0.
+        const __m128i above = _mm_subs_epu16(load(p), first);
+        const __m128i sample = _mm_add_epi16(_mm_sub_epi16(above, _mm_subs_epu16(above, span)), first);
+        const __m128i low = _mm_mullo_epi16(sample, scale);
+        const __m128i no_carry =
+            _mm_cmpeq_epi16(_mm_adds_epu16(low, low_offset), _mm_add_epi16(low, low_offset));
+        const __m128i scaled =
+            _mm_add_epi16(_mm_add_epi16(_mm_mulhi_epu16(sample, scale), high_offset), no_carry);
+        return _mm_add_epi16(_mm_sub_epi16(scaled, _mm_subs_epu16(scaled, range)), black);
+    };
+    int x = 0;
+    if constexpr (sizeof(Out) == 1)
+        for (; x + 16 <= count; x += 16)
+            store(out + x, _mm_packus_epi16(eight(in + 2 * x), eight(in + 2 * x + 16)));
+    else
+        for (; x + 8 <= count; x += 8) store(out + 2 * x, eight(in + 2 * x));
+    return x;
+}
+
+} // namespace sse2
