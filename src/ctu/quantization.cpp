@@ -15,18 +15,16 @@ void entropy_c::begin_quantization_group(int x, int y) {
 
 // 7.3.8.14
 void entropy_c::decode_cu_qp_delta() {
-    int delta = 0;
+    int64_t delta = 0;
     while (delta < 5 && cabac.decode_decision(context::cu_qp_delta_abs + (delta != 0))) ++delta;
-    if (delta == 5) {
-        const uint32_t suffix = cabac.decode_exp_golomb(0);
-        if (suffix > 64) throw_bitstream_error();
-        delta += int(suffix);
-    }
+    if (delta == 5) delta += cabac.decode_exp_golomb(0);
     if (delta && cabac.decode_bypass()) delta = -delta;
 
+    // Some encoders write the plain difference, outside of the range that H.265 allows.
     const int offset = sps_->QpBdOffsetY;
-    if (delta < -(26 + offset / 2) || delta > 25 + offset / 2) throw_bitstream_error();
-    qp_ = (qp_ + delta + 52 + 2 * offset) % (52 + offset) - offset;
+    const int64_t lifted = qp_ + delta + 52 + 2 * offset;
+    if (lifted < 0) throw_bitstream_error();
+    qp_ = int(lifted % (52 + offset)) - offset;
     qp_delta_coded_ = true;
 }
 

@@ -10,29 +10,39 @@ namespace {
 
 constexpr char stream_name[] = "intra_only_strong_smoothing.hevc"; // two pictures with one slice each
 
+constexpr uint32_t threadings[] = {HEVCIN_THREADING_OFF, HEVCIN_THREADING_PICTURES, HEVCIN_THREADING_REGIONS};
+
 std::atomic<int> damaged_pictures;
+std::vector<int> damage; // of each picture, as it is put out
 
 void* find_service(const char* name) {
     const host_error_callback_t count = [](uint32_t code, void*) {
         return damaged_pictures += code == HEVCIN_ERROR_PICTURE_DATA, 0;
     };
+    const host_callback_t note = [](const void* record, void*) {
+        return damage.push_back(static_cast<const picture_frame_info*>(record)->damaged), 1;
+    };
+    if (!std::strcmp(name, "pic_output_callback")) return reinterpret_cast<void*>(note);
     return std::strcmp(name, "error_callback") ? nullptr : reinterpret_cast<void*>(count);
 }
 
 std::vector<luma_rows> decode(const std::vector<uint8_t>& data, uint32_t threading) {
+    damaged_pictures = 0;
+    damage.clear();
     host host(find_service);
     host.command(CMD_SET_THREADING, threading);
     host.command(CMD_START);
     return play(host, data);
 }
 
-// Where the data of the first slice begin and end.
-std::array<ptrdiff_t, 2> first_slice(const std::vector<uint8_t>& data) {
-    constexpr uint8_t idr[] = {0, 0, 1, 20 << 1}, next[] = {0, 0, 1};
-    const auto slice = std::search(data.begin(), data.end(), std::begin(idr), std::end(idr));
-    const auto end = std::search(slice + 1, data.end(), std::begin(next), std::end(next));
-    return {slice - data.begin(), end - data.begin()};
+// Where a unit begins and ends: the first one of this type.
+std::array<ptrdiff_t, 2> find_unit(const std::vector<uint8_t>& data, uint8_t type) {
+    const uint8_t first[] = {0, 0, 1, uint8_t(type << 1)}, next[] = {0, 0, 1};
+    const auto unit = std::search(data.begin(), data.end(), std::begin(first), std::end(first));
+    const auto end = std::search(unit + 1, data.end(), std::begin(next), std::end(next));
+    return {unit - data.begin(), end - data.begin()};
 }
+constexpr uint8_t trail_r = 1, idr = 20;
 
 } // namespace
 
@@ -40,14 +50,13 @@ TEST(damaged_picture, is_put_out_as_far_as_it_was_decoded_and_reported_once) {
     const auto sound_data = read_stream(stream_name);
     const auto sound = decode(sound_data, HEVCIN_THREADING_OFF);
     ASSERT_EQ(sound.size(), 2u);
-    const auto [begin, end] = first_slice(sound_data);
+    const auto [begin, end] = find_unit(sound_data, idr);
     auto cut_data = sound_data;
     cut_data.erase(cut_data.begin() + (begin + end) / 2, cut_data.begin() + end);
-    for (const uint32_t threading :
-         {HEVCIN_THREADING_OFF, HEVCIN_THREADING_PICTURES, HEVCIN_THREADING_REGIONS}) {
-        damaged_pictures = 0;
+    for (const uint32_t threading : threadings) {
         const auto pictures = decode(cut_data, threading);
         EXPECT_EQ(damaged_pictures, 1);
+        EXPECT_EQ(damage, (std::vector{1, 0}));
         ASSERT_EQ(pictures.size(), 2u);
         const auto first_lost = std::mismatch(sound[0].begin(), sound[0].end(), pictures[0].begin()).first;
         EXPECT_GE(first_lost - sound[0].begin(), 48) << "rows of the first picture";
@@ -60,7 +69,7 @@ TEST(damaged_picture, is_put_out_as_far_as_it_was_decoded_and_reported_once) {
 TEST(damaged_picture, leaves_no_levels_for_the_next) {
     const auto sound_data = read_stream(stream_name);
     const auto sound = decode(sound_data, HEVCIN_THREADING_OFF);
-    const auto [begin, end] = first_slice(sound_data);
+    const auto [begin, end] = find_unit(sound_data, idr);
     for (ptrdiff_t at = begin + 50; at + 50 < end; at += 50) {
         auto data = sound_data;
         std::fill(data.begin() + at, data.begin() + end - 1, uint8_t{0xFF});
@@ -68,4 +77,47 @@ TEST(damaged_picture, leaves_no_levels_for_the_next) {
         ASSERT_EQ(pictures.size(), 2u);
         EXPECT_EQ(pictures[1], sound[1]) << "ones from byte " << at;
     }
+}
+
+// Whatever can start on its own is decoded.
+TEST(damaged_picture, loses_the_damaged_region) {
+    const struct {
+        const char* stream;
+        double lost; // so much of the first picture, at most
+    } cases[] = {
+        {"encoder_10b_slices.hevc", 0.1},
+        {"tiles_uniform_filter_across.hevc", 0.05},
+        {"tiles_slices_dependent_segments.hevc", 0.2},
+        {"wavefront_entry_points.hevc", 0.1},
+        {"wavefront_dependent_segments.hevc", 0.05},
+    };
+    for (const auto& c : cases) {
+        auto data = read_stream(c.stream);
+        const luma_rows sound = decode(data, HEVCIN_THREADING_OFF)[0];
+        const auto [begin, end] = find_unit(data, idr);
+        std::fill_n(data.begin() + begin + 16 + (end - begin - 16) / 3, 8, uint8_t{0xFF});
+        const auto expected = decode(data, HEVCIN_THREADING_OFF);
+        size_t lost = 0;
+        for (size_t y = 0; y < sound.size(); ++y)
+            for (size_t x = 0; x < sound[y].size(); ++x) lost += expected[0][y][x] != sound[y][x];
+        EXPECT_GT(lost, 0u) << c.stream;
+        EXPECT_LT(double(lost), c.lost * double(sound.size() * sound[0].size())) << c.stream;
+        for (const uint32_t threading : threadings)
+            EXPECT_EQ(decode(data, threading), expected) << c.stream << ", threading " << threading;
+    }
+}
+
+// Without any slice data.
+TEST(damaged_picture, shows_the_one_that_it_refers_to) {
+    const auto sound_data = read_stream("encoder_fade.hevc");
+    const luma_rows first = decode(sound_data, HEVCIN_THREADING_OFF)[0];
+    const luma_rows grey(first.size(), std::vector<uint8_t>(first[0].size(), 128));
+    for (const bool predicted : {false, true})
+        for (const uint32_t threading : threadings) {
+            auto data = sound_data;
+            const auto [begin, end] = find_unit(data, predicted ? trail_r : idr);
+            data.erase(data.begin() + begin + 20, data.begin() + end); // the header stays
+            EXPECT_EQ(decode(data, threading)[predicted], predicted ? first : grey) << threading;
+            EXPECT_EQ(damage[predicted], 1);
+        }
 }
