@@ -186,12 +186,15 @@ enum hevcin_skip {
  *   RGB packed          "BGRA" "R32C"; "ARGB" "argb"; "RGBA"; "BGR4"; "BGR3" "R24C"; "R555"; "R565"; "B32F";
  *                       16 bits: "b64a"
  *   planes R, G, B      "R30P"; "R36P"; "R42P"; "R48P"
+ *   X'Y'Z' packed       0x085A5958, "XYZ" and a byte 8; 12 bits in 2 bytes: 0x0C5A5958, "XYZ" and a byte 12
+ *   planes X', Y', Z'   0x08595850, "PXY" and a byte 8; 12 bits in 2 bytes: 0x0C595850, "PXY" and a byte 12
  *
- * Samples keep the levels of the stream: ordinary video gives RGB from 16 to 235, which a host that shows
- * 0 to 255 spreads by (x - 16) * 255 / 219, clipped to that range. The fourth byte is 255 in
- * "BGRA" and "ARGB", 0 in "RGBA" and "BGR4". 10 bits become 8 by (x + 1) >> 2 and 9 bits by x >> 1; on the
- * way to 16 bits they only move up. Chroma samples count as lying in the middle of their luma samples. RGB
- * takes the stream's matrix_coeffs 4 to 7 and 9; all others count as BT.709. */
+ * Samples keep the levels of the stream: ordinary video gives RGB from 16 to 235, which a host that shows 0
+ * to 255 spreads by (x - 16) * 255 / 219, clipped to that range. In X'Y'Z', the colours of digital cinema,
+ * black is always 0. The fourth byte is 255 in "BGRA" and "ARGB", 0 in "RGBA" and "BGR4". 10 bits become 8 by
+ * (x + 1) >> 2 and 9 bits by x >> 1; on the way to 16 bits they only move up. Chroma samples count as lying
+ * in the middle of their luma samples. RGB and X'Y'Z' take the stream's matrix_coeffs 4 to 7 and 9; all
+ * others count as BT.709. */
 typedef struct frame_record {
     uint32_t width, height;
     uint32_t fourcc; /* first character in the lowest byte */

@@ -149,10 +149,10 @@ constexpr format_record formats[] = {
     {"R42P", rgb(14)},
     {"R48P", rgb(16)},
 
-    {"XYZ\x08", packed(packing_t::xyz8, colour_model::xyz, 8, 1, 3)},
-    {"XYZ\x0C", packed(packing_t::xyz12, colour_model::xyz, 12, 1, 6)},
-    {"PXY\x08", planar_layout(colour_model::xyz, 8)},
-    {"PXY\x0C", planar_layout(colour_model::xyz, 12)},
+    {"XYZ\x08", packed(packing_t::xyz8, colour_model::xyz, 8, 1, 3), !cr_first, stream_levels},
+    {"XYZ\x0C", packed(packing_t::xyz12, colour_model::xyz, 12, 1, 6), !cr_first, stream_levels},
+    {"PXY\x08", planar_layout(colour_model::xyz, 8), !cr_first, stream_levels},
+    {"PXY\x0C", planar_layout(colour_model::xyz, 12), !cr_first, stream_levels},
 
     {"rgb24", packed_rgb(packing_t::rgb24, 3)},
     {"rgb30le", packed_rgb(packing_t::rgb30le, 4, 10)},

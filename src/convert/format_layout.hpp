@@ -95,8 +95,8 @@ struct format_record {
     format_layout layout;
     // The host's planes 1 and 2 are Cr and Cb.
     bool cr_first = false;
-    // Hosts get the levels of the stream, as video_full_range_flag tells them. Other formats take every
-    // stream for full range, so that its samples pass unchanged.
+    // Hosts get the levels of the stream, as video_full_range_flag tells them, or X'Y'Z' made of these. Other
+    // formats take every stream for full range, so that its samples pass unchanged.
     bool stream_levels = false;
     bool limited = false; // the levels, unless somebody says otherwise
 };

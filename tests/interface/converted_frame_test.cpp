@@ -18,9 +18,9 @@ struct converted_frame {
         record.width = to_width;
         record.height = to_height;
         for (int i = 0; i < 3; ++i) {
-            planes[i].resize(size_t{to_width} * to_height * 4);
+            planes[i].resize(size_t{to_width} * to_height * 8);
             record.planes[i] = planes[i].data();
-            record.strides[i] = to_width * 4;
+            record.strides[i] = to_width * 8;
         }
     }
 };
@@ -64,6 +64,31 @@ TEST(converted_frame, is_the_top_left_part_for_a_small_host) {
                                   64 / (plane ? 2 : 1)),
                       0)
                 << "plane " << plane << " row " << y;
+}
+
+// Black, white and a colour of video become those of digital cinema.
+TEST(converted_frame, can_be_in_xyz) {
+    constexpr int colours[3][3]{{0, 0, 0}, {242, 247, 247}, {153, 137, 82}};
+    for (const char* name : {"encoder_flat_8b.hevc", "encoder_flat_10b.hevc"}) {
+        const auto data = read_stream(name);
+        host host;
+        host.command(CMD_START);
+        for (const auto& colour : colours) {
+            ASSERT_TRUE(host.next_picture(data));
+            for (const char* fourcc : {"XYZ\x08", "XYZ\x0C", "PXY\x08", "PXY\x0C"}) {
+                converted_frame out(fourcc, 64, 64);
+                ASSERT_EQ(host.command(CMD_GET_FRAME, 0, &out.record, sizeof out.record), 0u);
+                const bool packed = fourcc[0] == 'X', deep = fourcc[3] == 12;
+                const int size = deep ? 2 : 1;
+                for (int c = 0; c < 3; ++c) {
+                    const uint8_t* last = out.record.planes[packed ? 0 : c] + 63 * out.record.strides[0] +
+                                          (packed ? 63 * 3 + c : 63) * size;
+                    const double value = deep ? (last[0] + 256 * last[1]) / 16.0 : last[0];
+                    EXPECT_NEAR(value, colour[c], 1) << name << " as " << fourcc << " component " << c;
+                }
+            }
+        }
+    }
 }
 
 // The band covers a corner, in black and white, and nothing else changes.
