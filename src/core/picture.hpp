@@ -120,7 +120,7 @@ private:
 
     std::atomic<uint32_t> reference_count_{0};
     std::atomic<bool> free_{true}; // set last, when everything else is ready for the next use
-    aligned_buffer_c<std::byte, large_page> samples_;
+    aligned_buffer_c<std::byte, 64> samples_;
     host_vector<ctu_progress> ctus_;
 };
 

@@ -2,6 +2,7 @@
 // made with, and goes back to it. Running out of memory is always a std::bad_alloc.
 #pragma once
 
+#include <algorithm>
 #include <cassert>
 #include <cstddef>
 #include <cstdint>
@@ -91,13 +92,13 @@ template <class T> struct host_allocator_of {
 };
 template <class T> using host_vector = std::vector<T, host_allocator_of<T>>;
 
-// The system hands out memory in pages of 4 KiB while it is first written. For the buffers of a picture, that
-// can take longer than decoding some pictures; in large pages it takes a tenth.
+// The system finds memory when it is first written, page by page. For the buffer of a picture that can take
+// longer than decoding some pictures; in large pages it takes a tenth.
 inline constexpr std::size_t large_page = std::size_t{1} << 21;
 void prefer_large_pages(void* data, std::size_t size) noexcept;
 
-// A growable block of plain values, aligned to Alignment bytes. New room is not initialised. Buffers that are
-// aligned to large pages fill them, unless that would double their size.
+// A growable block of plain values, aligned to Alignment bytes, or to large pages where it is as long as one.
+// New room is not initialised.
 template <class T, std::size_t Alignment = 16> class aligned_buffer_c {
     static_assert(std::is_trivially_copyable_v<T> && std::is_trivially_destructible_v<T>);
     static_assert((Alignment & (Alignment - 1)) == 0 && Alignment >= alignof(T));
@@ -123,20 +124,22 @@ public:
     // Makes room for `count` values and keeps those that were there. On std::bad_alloc nothing has changed.
     void reserve(std::size_t count) {
         if (count <= capacity_) return;
-        if (count > (std::numeric_limits<std::size_t>::max() / 2 - Alignment) / sizeof(T))
-            throw std::bad_alloc();
-        if constexpr (Alignment == large_page)
-            if (const std::size_t size = count * sizeof(T); size >= large_page / 2)
-                count = (size + large_page - 1) / large_page * large_page / sizeof(T);
-        void* block = memory_.allocate(count * sizeof(T) + Alignment - 1);
+        if (count > std::numeric_limits<std::size_t>::max() / 2 / sizeof(T)) throw std::bad_alloc();
+        std::size_t size = count * sizeof(T);
+        // What nearly fills its last large page gets it whole.
+        const std::size_t whole = (size + large_page - 1) / large_page * large_page;
+        if (whole - size <= size / 8) size = whole;
+        const std::size_t alignment = size < large_page ? Alignment : std::max(Alignment, large_page);
+
+        void* block = memory_.allocate(size + alignment - 1);
         const auto address = reinterpret_cast<std::uintptr_t>(block);
-        T* data = reinterpret_cast<T*>((address + Alignment - 1) & ~std::uintptr_t{Alignment - 1});
-        if constexpr (Alignment == large_page) prefer_large_pages(data, count * sizeof(T));
+        T* data = reinterpret_cast<T*>((address + alignment - 1) & ~std::uintptr_t{alignment - 1});
+        if (size >= large_page) prefer_large_pages(data, size);
         if (capacity_) std::memcpy(data, data_, capacity_ * sizeof(T));
         release();
         block_ = block;
         data_ = data;
-        capacity_ = count;
+        capacity_ = size / sizeof(T);
     }
 
     void release() noexcept {
