@@ -1,32 +1,19 @@
 #include "core/coding_tree.hpp"
 
-#include "core/decoder.hpp"
+#include "core/picture.hpp"
 
 #include <algorithm>
 
 namespace dec_hevc_core {
 
-record_storage record_pool::take(const ctu_storage_layout::geometry& geometry, size_t size) {
-    record_storage storage{aligned_buffer_c<std::byte, large_page>(memory_)};
-    {
-        const std::lock_guard lock(mutex_);
-        if (!free_.empty()) {
-            storage = std::move(free_.back());
-            free_.pop_back();
-        }
+std::byte* record_storage::reserve(const ctu_storage_layout::geometry& geometry, size_t size) {
+    if (bytes_.capacity() < size || !(geometry_ == geometry)) {
+        bytes_.release();
+        bytes_.reserve(size);
+        std::ranges::fill(bytes_.span(), std::byte{0});
+        geometry_ = geometry;
     }
-    if (storage.bytes.capacity() < size || !(storage.geometry == geometry)) {
-        storage.bytes.release();
-        storage.bytes.reserve(size);
-        std::ranges::fill(storage.bytes.span(), std::byte{0});
-        storage.geometry = geometry;
-    }
-    return storage;
-}
-
-void record_pool::give_back(record_storage&& storage) noexcept {
-    const std::lock_guard lock(mutex_);
-    free_.push_back(std::move(storage));
+    return bytes_.data();
 }
 
 coding_tree_c::coding_tree_c(const allocator_pair& memory, picture_c& owner, const sps_t& sps)
@@ -36,17 +23,13 @@ coding_tree_c::coding_tree_c(const allocator_pair& memory, picture_c& owner, con
       layout(geometry),
       segments(memory, owner),
       kept_log2_(sps.CtbLog2SizeY - 4u),
-      storage_{aligned_buffer_c<std::byte, large_page>(memory)},
       kept_motion_(memory, size_t{sps.PicSizeInCtbsY} << 2 * kept_log2_) {
-    std::ranges::fill(kept_motion_.span(), mv_field{});
+    std::ranges::fill(kept_motion_.span(), no_motion);
 }
 
-void coding_tree_c::take_storage() {
-    storage_ = picture.decoder.records().take(geometry, layout.record_size() * picture.sps->PicSizeInCtbsY);
-}
-
-void coding_tree_c::give_back_storage() noexcept {
-    if (storage()) picture.decoder.records().give_back(std::move(storage_));
+void coding_tree_c::place_records(record_storage& storage, uint32_t kept) {
+    const uint32_t places = layout.share_places(kept);
+    records_ = storage.reserve(geometry, layout.record_size() * std::min(places, picture.ctu_count()));
 }
 
 void coding_tree_c::keep_motion(uint32_t ctb_address) {

@@ -4,31 +4,19 @@
 #include "core/ctu_records.hpp"
 #include "core/segments.hpp"
 
-#include <mutex>
-
 namespace dec_hevc_core {
 
-// Memory for the records of all CTBs of a picture, which needs them only while it is decoded. The next
-// picture finds it in the caches.
-struct record_storage {
-    aligned_buffer_c<std::byte, large_page> bytes;
-    ctu_storage_layout::geometry geometry{};
-};
-
-class record_pool {
+// Memory for the records of a picture while it is decoded. The next picture finds it in the caches.
+class record_storage {
 public:
-    // Room for as many pictures as there can be: giving back must not fail.
-    record_pool(const allocator_pair& memory, size_t pictures) : memory_(memory), free_(memory) {
-        free_.reserve(pictures);
-    }
-    // As the last picture with this geometry left it, or zeroed.
-    record_storage take(const ctu_storage_layout::geometry& geometry, size_t size);
-    void give_back(record_storage&& storage) noexcept;
+    explicit record_storage(const allocator_pair& memory) : bytes_(memory) {}
+
+    // Room for so many records, as the last picture with this geometry left them, or zeroed.
+    std::byte* reserve(const ctu_storage_layout::geometry& geometry, size_t size);
 
 private:
-    const allocator_pair memory_;
-    std::mutex mutex_;
-    host_vector<record_storage> free_;
+    ctu_storage_layout::geometry geometry_{};
+    aligned_buffer_c<std::byte, 64> bytes_;
 };
 
 class coding_tree_c : public CExtAllacator {
@@ -38,11 +26,11 @@ public:
     static ctu_storage_layout::geometry storage_geometry(const sps_t& sps);
 
     // Written by syntax decoding, CTB by CTB.
-    ctu_data_record record(uint32_t ctb_address) { return layout.record(storage(), ctb_address); }
-    std::byte* storage() { return storage_.bytes.data(); }
-    // Around the decoding of the picture.
-    void take_storage();
-    void give_back_storage() noexcept;
+    ctu_data_record record(uint32_t ctb_address) { return layout.record(records_, ctb_address); }
+    std::byte* records() { return records_; }
+    // Before the first CTU. Nobody looks at the record of a CTB any more when `kept` others have followed in
+    // raster order: so they share a few places, which stay in the caches.
+    void place_records(record_storage& storage, uint32_t kept);
 
     // What later pictures may ask for: the motion of every 16x16 samples. x, y: inside the CTB.
     void keep_motion(uint32_t ctb_address);
@@ -62,7 +50,7 @@ public:
 
 private:
     const unsigned kept_log2_; // of the side of a CTB in 16x16 samples
-    record_storage storage_;
+    std::byte* records_ = nullptr;
     aligned_buffer_c<mv_field> kept_motion_;
 };
 

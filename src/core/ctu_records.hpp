@@ -76,8 +76,7 @@ struct ctu_data_record {
 };
 
 // Sizes and places inside a picture's side storage. A picture holds one record of `record_size` bytes for
-// each CTB, in raster order, from a 64-byte boundary on, zeroed before its first use. Few of them serve in
-// turns where decoding needs no more: so they stay in the caches.
+// each CTB, in raster order, from a 64-byte boundary on, zeroed before its first use.
 class ctu_storage_layout {
 public:
     struct geometry {
@@ -95,8 +94,12 @@ public:
     unsigned blocks() const { return blocks_; } // minimum transform blocks in a CTB
     unsigned motion_units() const { return 4 * units_; }
 
-    // From now on, a CTB may take the place of the one that lies this many CTBs before it, or more.
-    void keep_last(uint32_t ctbs) { place_mask_ = std::bit_ceil(ctbs) - 1; }
+    // From now on, a CTB takes the place of one that lies more than `kept` CTBs before it. Returns the number
+    // of places.
+    uint32_t share_places(uint32_t kept) {
+        place_mask_ = std::bit_ceil(kept + 1) - 1;
+        return place_mask_ + 1;
+    }
 
     ctu_data_record record(std::byte* storage, uint32_t ctb_address) const {
         std::byte* const base = storage + record_size_ * (ctb_address & place_mask_);

@@ -47,7 +47,6 @@ decoder_c::decoder_c(const allocator_pair& memory, const decoder_creation_record
       settings_(&default_settings),
       collector_(memory),
       sets_(memory),
-      records_(memory, max_pictures),
       dpb_(memory),
       prefix_sei_(memory) {}
 

@@ -39,7 +39,6 @@ public:
     SharedThreadPool* shared_pool() const { return shared_pool_; }
     hevc::decoder::pipeline::queue* pipeline() const { return pipeline_.get(); }
     dpb_c& dpb() { return dpb_; }
-    record_pool& records() { return records_; }
     parameter_sets& sets() { return sets_; }
 
 private:
@@ -87,7 +86,6 @@ private:
     parameter_sets sets_;
     slice_header_t slice_{};
 
-    record_pool records_;
     dpb_c dpb_;
     picture_ref current_; // the picture whose slices are coming in
     picture_ref output_;  // taken out for the host, not delivered yet

@@ -63,7 +63,7 @@ void filter_view::describe(const picture_c& picture, const uint16_t* regions) {
     p.decoding_order =
         tree.tiles->raster_to_tile_scan.empty() ? nullptr : tree.tiles->raster_to_tile_scan.data();
     p.layout = &tree.layout;
-    p.storage = tree.storage();
+    p.storage = tree.records();
 }
 
 } // namespace hevc::decoder::pipeline

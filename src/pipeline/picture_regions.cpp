@@ -25,8 +25,9 @@ void picture_regions::begin(picture_c& picture, bool side_by_side) {
     }
     const bool parallel = side_by_side && count_ > 1;
     // In raster order, nobody looks further back than the in-loop filter: two rows and two CTBs.
-    const bool one_walk = !parallel && tree.tiles->count() == 1;
-    picture.tree->layout.keep_last(one_walk ? 2 * picture.sps->PicWidthInCtbsY + 3 : picture.ctu_count());
+    const bool raster_order = !parallel && tree.tiles->count() == 1;
+    picture.tree->place_records(records_,
+                                raster_order ? 2 * picture.sps->PicWidthInCtbsY + 2 : picture.ctu_count());
     // The rows of a wavefront follow each other so closely that each finds its upper border filtered.
     filter_.describe(picture, parallel ? map : nullptr);
 }

@@ -21,7 +21,7 @@ public:
     using context_variables = decltype(dec_hevc_core::cabac_decoder::contexts);
 
     picture_regions(const allocator_pair& memory, dec_hevc_core::picture_division division)
-        : division(division), filter_(memory), saved_contexts_(memory) {}
+        : division(division), filter_(memory), records_(memory), saved_contexts_(memory) {}
 
     // The picture's segments and tiles are prepared; it stays until the regions are decoded: side by side by
     // several tasks, or one after the other.
@@ -50,6 +50,7 @@ private:
     dec_hevc_core::picture_c* picture_ = nullptr;
     uint32_t count_ = 0;
     filter_view filter_;
+    dec_hevc_core::record_storage records_;
     host_vector<std::optional<context_variables>> saved_contexts_;
 };
 

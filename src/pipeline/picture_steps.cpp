@@ -23,7 +23,6 @@ bool begin_picture(const queue& pipeline, picture_c& picture, const param_set_re
     picture.tree->tiles = &Tiles::of(*picture.pps);
     picture.decoder.dpb().begin_picture(picture, following);
     picture.tree->segments.prepare(*picture.tree->tiles);
-    if (!picture.is(picture_state::skipped)) picture.tree->take_storage();
 
     if (picture.format_changed(following) || pipeline.config_differs(following))
         picture.mark(picture_state::last_of_pipeline);
@@ -39,7 +38,6 @@ void finish_picture(picture_ref picture, const param_set_refs& following) {
     decoder_c& decoder = picture->decoder;
     picture->end_decoding();
     decoder.callbacks().on_picture_decoded(*picture);
-    picture->tree->give_back_storage();
     decoder.dpb().bump(std::move(picture), following);
 }
 
