@@ -14,7 +14,7 @@ namespace dec_hevc_core {
 // lives in registers, and store it back.
 class arithmetic_decoder {
 public:
-    // Bypass bins that can be looked at without taking them. More would not fit 64 bits in peek_bypass().
+    // So many bypass bins can always be taken at once.
     static constexpr int window = 21;
 
     // 9.3.2.5. Past the end of the data follow zeros. Throws a bitstream_error when the first 9 bits are not
@@ -67,24 +67,40 @@ public:
         return bin;
     }
 
-    // The next `window` bypass bins, first bin most significant. The range does not change between them, so
-    // they are the quotient of offset and range, which a multiplication finds.
-    [[gnu::always_inline]] uint32_t peek_bypass() const {
-        return uint32_t((offset_ >> (ahead_ - window)) * range_reciprocal[range_ - 256] >> reciprocal_shift);
-    }
-
-    // Takes the first `count` of the bins that peek_bypass() has returned.
-    [[gnu::always_inline]] void skip_bypass(uint32_t bins, int count) {
-        ahead_ -= count;
-        offset_ -= uint64_t{bins >> (window - count)} * range_ << ahead_;
-        if (ahead_ < window) refill();
-    }
-
     // count: 0 to `window`. First bin most significant.
     [[gnu::always_inline]] uint32_t decode_bypass_bins(int count) {
-        const uint32_t bins = peek_bypass();
-        skip_bypass(bins, count);
-        return bins >> (window - count);
+        const uint64_t seen = peek_bypass();
+        skip_bypass(seen, count);
+        return uint32_t(first_bins(seen, count));
+    }
+
+    // Bypass bins can be looked at without taking them: all `bins_ahead` of them, first bin most significant.
+    // The range does not change between them, so they are the quotient of offset and range, which a
+    // multiplication finds.
+    int bins_ahead() const { return ahead_; }
+    [[gnu::always_inline]] uint64_t peek_bypass() const {
+        const auto product = static_cast<unsigned __int128>(offset_) * range_reciprocal[range_ - 256];
+        return uint64_t(product >> reciprocal_shift) << (64 - ahead_);
+    }
+    // Takes the first `count` of the bins that peek_bypass() has returned.
+    [[gnu::always_inline]] void skip_bypass(uint64_t bins, int count) {
+        ahead_ -= count;
+        offset_ -= first_bins(bins, count) * range_ << ahead_;
+        if (ahead_ < window) refill();
+    }
+    // count: 0 to 63.
+    static uint64_t first_bins(uint64_t bins, int count) { return bins >> 1 >> (63 - count); }
+
+    // Reads on, so that 45 bins or more lie ahead; but not close to the end of the data.
+    [[gnu::always_inline]] void read_ahead() {
+        if (end_ - next_ < 4) [[unlikely]]
+            return;
+        uint32_t word;
+        std::memcpy(&word, next_, 4);
+        const int bytes = (most_ahead - ahead_) / 8;
+        next_ += bytes;
+        ahead_ += 8 * bytes;
+        offset_ = offset_ << 8 * bytes | uint64_t{__builtin_bswap32(word)} >> (32 - 8 * bytes);
     }
 
     bool decode_terminate() {
@@ -126,9 +142,11 @@ private:
     // Not a member: a call that could change the object would keep it out of the registers.
     static uint32_t last_word(const uint8_t* next, const uint8_t* end);
 
+    static constexpr int most_ahead = window + 31;
+
     uint64_t offset_; // ivlOffset and `ahead_` more bits
     uint32_t range_;  // ivlCurrRange
-    int ahead_;       // `window` to 52 between calls
+    int ahead_;       // `window` to `most_ahead` between calls
     int padding_;     // bytes of 0 that were read past the end
     const uint8_t *next_, *end_;
 };

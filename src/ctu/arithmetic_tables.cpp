@@ -46,10 +46,10 @@ constexpr std::array<uint64_t, 128> context_states = [] {
     return states;
 }();
 
-constexpr std::array<uint32_t, 255> range_reciprocal = [] {
-    std::array<uint32_t, 255> reciprocal{};
+constexpr std::array<uint64_t, 255> range_reciprocal = [] {
+    std::array<uint64_t, 255> reciprocal{};
     for (unsigned i = 0; i < 255; ++i)
-        reciprocal[i] = uint32_t((uint64_t{1} << reciprocal_shift) / (256 + i) + 1);
+        reciprocal[i] = uint64_t((static_cast<unsigned __int128>(1) << reciprocal_shift) / (256 + i) + 1);
     return reciprocal;
 }();
 

@@ -11,8 +11,8 @@ namespace dec_hevc_core {
 // bits 48 to 63: the shifts that renormalise the ranges, 4 bits each
 extern const std::array<uint64_t, 128> context_states;
 
-// Division of up to 30 bits by a range of 256 to 510: multiply by its entry and shift right.
-inline constexpr int reciprocal_shift = 39;
-extern const std::array<uint32_t, 255> range_reciprocal;
+// Division of up to 61 bits by a range of 256 to 510: multiply by its entry and shift right.
+inline constexpr int reciprocal_shift = 70;
+extern const std::array<uint64_t, 255> range_reciprocal;
 
 } // namespace dec_hevc_core

@@ -94,28 +94,72 @@ struct position {
     return {last_x, add_suffix(y)};
 }
 
-// 9.3.3.11. The whole code mostly lies within the bins that can be seen at once.
-[[gnu::always_inline]] inline uint32_t decode_remaining_level(arithmetic_decoder& bins, unsigned rice) {
-    constexpr int window = arithmetic_decoder::window;
-    const uint32_t seen = bins.peek_bypass();
-    int prefix = std::countl_one(seen << (32 - window));
-    // Up to a prefix of 3, it counts steps of 1 << rice; after that the steps double.
-    int suffix = int(rice) + std::max(prefix - 3, 0);
-    const int length = prefix + 1 + suffix;
-    if (length <= window) [[likely]] {
-        bins.skip_bypass(seen, length);
-        const uint32_t steps = prefix <= 3 ? uint32_t(prefix) : (1u << (prefix - 3)) + 2;
-        return (steps << rice) + (seen >> (window - length) & ((1u << suffix) - 1));
+// The bypass bins that end a sub-block: one look at the decoder mostly shows all of them.
+class bypass_run {
+public:
+    [[gnu::always_inline]] explicit bypass_run(arithmetic_decoder& bins) : bins_(bins) { look(); }
+
+    // Those that follow, first bin most significant.
+    uint64_t next() const { return seen_ << taken_; }
+    int left() const { return bins_.bins_ahead() - taken_; }
+
+    [[gnu::always_inline]] uint32_t take(int count) {
+        const uint64_t bins = next();
+        taken_ += count;
+        return uint32_t(arithmetic_decoder::first_bins(bins, count));
+    }
+    // Puts the decoder behind what has been taken.
+    [[gnu::always_inline]] arithmetic_decoder& end() {
+        bins_.skip_bypass(seen_, taken_);
+        return bins_;
+    }
+    [[gnu::always_inline]] void look() {
+        bins_.read_ahead();
+        seen_ = bins_.peek_bypass();
+        taken_ = 0;
     }
 
-    for (prefix = 0; bins.decode_bypass(); ++prefix)
+private:
+    arithmetic_decoder& bins_;
+    uint64_t seen_;
+    int taken_;
+};
+
+// A level whose bins don't lie ahead all at once: very large, or close to the end of the data.
+[[gnu::always_inline]] inline uint32_t decode_long_level(arithmetic_decoder& bins, unsigned rice) {
+    constexpr int window = arithmetic_decoder::window;
+    int prefix = 0; // more than 3, or they would
+    for (; bins.decode_bypass(); ++prefix)
         if (prefix == 32) throw_bitstream_error();
-    suffix = prefix - 3 + int(rice);
+    const int suffix = prefix - 3 + int(rice);
     if (suffix > 32) throw_bitstream_error();
     const int high = std::max(suffix - window, 0);
     const uint32_t upper = bins.decode_bypass_bins(high);
     const uint32_t lower = bins.decode_bypass_bins(suffix - high);
     return uint32_t(((uint64_t{1} << (prefix - 3)) + 2) << rice) + (upper << (suffix - high)) + lower;
+}
+
+// 9.3.3.11
+[[gnu::always_inline]] inline uint32_t decode_remaining_level(bypass_run& run, unsigned rice) {
+    int prefix, suffix, length;
+    // Up to a prefix of 3, it counts steps of 1 << rice; after that the steps double.
+    const auto measure = [&]() __attribute__((always_inline)) {
+        prefix = std::countl_one(run.next());
+        suffix = int(rice) + std::max(prefix - 3, 0);
+        length = prefix + 1 + suffix;
+        return length <= run.left();
+    };
+    if (!measure()) [[unlikely]] {
+        run.end();
+        run.look();
+        if (!measure()) {
+            const uint32_t level = decode_long_level(run.end(), rice);
+            run.look();
+            return level;
+        }
+    }
+    const uint32_t steps = prefix <= 3 ? uint32_t(prefix) : (1u << (prefix - 3)) + 2;
+    return (steps << rice) + (run.take(length) & ((1u << suffix) - 1));
 }
 
 // coeff_abs_level_greater1_flag and greater2_flag of `count` levels, with the contexts of the sub-block's
@@ -232,13 +276,16 @@ void entropy_c::decode_residual(const coding_unit& cu, unsigned component, unsig
 
         const bool hidden = may_hide_sign && found[0] - found[count - 1] > 3;
         const unsigned sign_count = count - hidden;
-        uint32_t signs = bins.decode_bypass_bins(int(sign_count)) << (32 - sign_count);
+        bypass_run run(bins);
+        uint32_t signs = uint32_t(run.next() >> 32) & ~(0xFFFFFFFFu >> sign_count);
+        run.take(int(sign_count));
 
         for (unsigned rice = 0; open; open &= open - 1) {
             uint32_t& level = magnitude[std::countr_zero(open)];
-            level += decode_remaining_level(bins, rice);
+            level += decode_remaining_level(run, rice);
             if (level > 3u << rice) rice = std::min(rice + 1, 4u);
         }
+        run.end();
         if (hidden) {
             const uint32_t sum = std::accumulate(magnitude, magnitude + count, 0u);
             signs |= (sum & 1) << (31 - sign_count);
