@@ -51,11 +51,21 @@ ctu_storage_layout::geometry coding_tree_c::storage_geometry(const sps_t& sps) {
 }
 
 void coding_tree_c::clear_record(uint32_t ctb_address) {
+    const sps_t& sps = *picture.sps;
+    const int columns = sps.pic_width_in_luma_samples >> sps.CtbLog2SizeY;
+    const int rows = sps.pic_height_in_luma_samples >> sps.CtbLog2SizeY;
+    const auto column = int(ctb_address % sps.PicWidthInCtbsY), row = int(ctb_address / sps.PicWidthInCtbsY);
+    // The filters count on it that no block reaches out of the picture.
+    const bool whole = column < columns && row < rows;
+    const uint8_t depth = whole ? 0 : sps.log2_diff_max_min_luma_coding_block_size;
+
     const ctu_data_record data = record(ctb_address);
     cu_record unit{};
     unit.flags = cu_record::intra;
+    block_info block{};
+    unit.depth = block.depth = depth;
     std::fill_n(data.units, layout.units(), unit);
-    std::fill_n(data.blocks, layout.blocks(), block_info{});
+    std::fill_n(data.blocks, layout.blocks(), block);
     std::fill_n(data.motion, layout.motion_units(), no_motion);
     *data.sao = {};
     clear_kept_motion(ctb_address);
