@@ -1,5 +1,7 @@
 #include "platform/thread_pool.hpp"
 
+#include <signal.h>
+
 #include <exception>
 
 namespace {
@@ -18,6 +20,24 @@ bool run(const pool_task_t& task) noexcept {
     return true;
 }
 
+// Threads that are made meanwhile take no signals but their own faults. Those for the process are for the
+// threads of the host, whose handlers may rely on that.
+class signals_blocked {
+public:
+    signals_blocked() {
+        sigset_t others;
+        sigfillset(&others);
+        for (const int fault : {SIGFPE, SIGSEGV, SIGBUS, SIGILL}) sigdelset(&others, fault);
+        pthread_sigmask(SIG_SETMASK, &others, &before_);
+    }
+    ~signals_blocked() { pthread_sigmask(SIG_SETMASK, &before_, nullptr); }
+    signals_blocked(const signals_blocked&) = delete;
+    signals_blocked& operator=(const signals_blocked&) = delete;
+
+private:
+    sigset_t before_;
+};
+
 } // namespace
 
 SharedThreadPool::SharedThreadPool(const allocator_pair& memory, bool match_tags, int worker_count,
@@ -28,6 +48,7 @@ SharedThreadPool::SharedThreadPool(const allocator_pair& memory, bool match_tags
     try {
         queue_ = make_object<TaskQueue>(memory, queue_capacity, match_tags);
         workers_.reserve(static_cast<std::size_t>(count));
+        const signals_blocked here;
         for (int i = 0; i < count; ++i) workers_.emplace_back(&SharedThreadPool::worker_loop, this);
     } catch (const std::exception&) {
         stop();
