@@ -12,6 +12,7 @@
 #include <pthread.h>
 #include <sched.h>
 #include <thread>
+#include <unistd.h>
 
 void* library;
 
@@ -26,7 +27,7 @@ video_stream_t* open_hevcin_Video_stream_ex(get_rc_t get_rc, void* application) 
 
 namespace {
 
-int* volatile nowhere = nullptr;
+int* volatile nowhere = reinterpret_cast<int*>(64); // the sanitizers would report null
 void crash() { *nowhere = 1; }
 
 void handle(int signal, void (*handler)(int), int flags) {
@@ -89,6 +90,24 @@ void unloads_the_library_below_its_handler() {
     dlclose(library);
     crash();
     ADD_FAILURE() << "went on after a fault";
+}
+
+// A host that does not want to be interrupted for a moment must not hear of a signal from another thread.
+void blocks_a_signal_while_a_decoder_is_open() {
+    static bool taken = false;
+    handle(
+        SIGUSR1, [](int) { taken = true; }, 0);
+    host host;
+    host.command(CMD_START);
+    EXPECT_TRUE(host.next_picture(read_stream("landscape.hevc")));
+    sigset_t only, pending;
+    sigemptyset(&only);
+    sigaddset(&only, SIGUSR1);
+    pthread_sigmask(SIG_BLOCK, &only, nullptr);
+    kill(getpid(), SIGUSR1);
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    sigpending(&pending);
+    EXPECT_TRUE(sigismember(&pending, SIGUSR1) && !taken);
 }
 
 void exits_with_an_open_decoder() {
@@ -207,6 +226,7 @@ constexpr host_case hosts[] = {
     {"recovers_from_its_own_faults", recovers_from_its_own_faults},
     {"installs_a_handler_between_two_decoders", installs_a_handler_between_two_decoders},
     {"unloads_the_library_below_its_handler", unloads_the_library_below_its_handler},
+    {"blocks_a_signal_while_a_decoder_is_open", blocks_a_signal_while_a_decoder_is_open},
     {"exits_with_an_open_decoder", exits_with_an_open_decoder},
     {"opens_and_closes_on_different_threads", opens_and_closes_on_different_threads},
     {"has_an_alternate_stack", has_an_alternate_stack},
