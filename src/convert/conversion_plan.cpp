@@ -179,6 +179,7 @@ private:
         changed.height = height;
         add_stage<height_stage>(c, changed, in, height, tap_depth, levels(c, in.depth), shape, from,
                                 options_.plain_rows);
+        plan_.planes.back().above = plan_.planes.back().below = 0; // its periods begin with the first row
     }
 
     // Brings the factors to the format's, or to 1, where those of the picture compare like this. Pictures

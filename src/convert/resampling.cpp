@@ -133,17 +133,25 @@ void filter_periods(uint8_t* out, const uint8_t* in, int count, const resampling
 }
 
 template <int Bits>
-void filter_columns(uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
+void filter_columns_from(int x, uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
     using sample_t = typename sample_numbers<Bits>::stored;
     const weighted_sum<one_sample, Bits> sum(filter);
-    const sample_t* period = reinterpret_cast<const sample_t*>(in);
+    const sample_t* period = reinterpret_cast<const sample_t*>(in) + x / filter.out * filter.in;
     const std::span phases = filter.phases;
     const int step = filter.in;
-    for (int x = 0; x < count; period += step)
-        for (auto phase = phases.begin(); phase != phases.end() && x < count; ++phase, ++x) {
+    for (auto phase = phases.begin() + x % filter.out; x < count; phase = phases.begin(), period += step)
+        for (; phase != phases.end() && x < count; ++phase, ++x) {
             const sample_t* s = period + phase->first_tap;
             one_sample::store<sample_t>(out + x * sizeof(sample_t), sum(s[0], s[1], s[2], s[3], phase->taps));
         }
+}
+template <int Bits>
+void filter_columns(uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
+    filter_columns_from<Bits>(0, out, in, count, filter);
+}
+template <int Bits>
+void filter_columns_sse2(uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
+    filter_columns_from<Bits>(sse2::filter_columns<Bits>(out, in, count, filter), out, in, count, filter);
 }
 
 template <int Bits, int In, int Out, auto Start>
@@ -165,7 +173,8 @@ void filter_rows_sse2(uint8_t* out, const std::array<const uint8_t*, tap_count>&
 template <int Bits>
 resampling_filter::horizontal_row columns_of(const resampling_filter& filter, bool plain_rows) {
     const auto [in, out] = std::pair(filter.in, filter.out);
-    if (filter.phases[0].first_tap != resampling_filter::first_tap(in, out, 0)) return filter_columns<Bits>;
+    const auto any_ratio = plain_rows ? filter_columns<Bits> : filter_columns_sse2<Bits>;
+    if (filter.phases[0].first_tap != resampling_filter::first_tap(in, out, 0)) return any_ratio;
     if constexpr (Bits > 8) {
         if (in == 1 && out == 2 && !plain_rows)
             return filter_periods_sse2<Bits, 1, 2, sse2::double_columns<Bits>>;
@@ -174,7 +183,7 @@ resampling_filter::horizontal_row columns_of(const resampling_filter& filter, bo
     }
     if (in == 1 && out == 2) return filter_periods<one_sample, Bits, 1, 2>;
     if (in == 2 && out == 1) return filter_periods<one_sample, Bits, 2, 1>;
-    return filter_columns<Bits>;
+    return any_ratio;
 }
 
 } // namespace
@@ -184,7 +193,8 @@ resampling_filter::resampling_filter(const allocator_pair& memory, int in_size, 
     : in(in_size / std::gcd(in_size, out_size)),
       out(out_size / std::gcd(in_size, out_size)),
       levels(sample_range),
-      phases(static_cast<size_t>(out), phase{}, memory) {
+      phases(static_cast<size_t>(out), phase{}, memory),
+      quads(static_cast<size_t>(out / std::gcd(out, 4)), quad{}, memory) {
     const auto taps_of = [&](int phase) {
         const double centre = (2.0 * in * phase + in - out) / (2.0 * out) + shape.shift;
         return taps_at(centre - phases[phase].first_tap, shape);
@@ -203,6 +213,10 @@ resampling_filter::resampling_filter(const allocator_pair& memory, int in_size, 
             shift = std::min(shift, fixed_point_shift(tap, -limit, limit - 1));
     }
     for (int i = 0; i < out; ++i) phases[i].taps = to_fixed_point(taps_of(i), shift, shape.taps == 3 ? 2 : 3);
+    for (int i = 0; i < 4 * static_cast<int>(quads.size()); ++i) {
+        quads[i / 4].first_taps[i % 4] = i / out * in + phases[i % out].first_tap;
+        quads[i / 4].taps[i % 4] = phases[i % out].taps;
+    }
 }
 
 resampling_filter::horizontal_row resampling_filter::row_of_columns(int depth, bool plain_rows) const {

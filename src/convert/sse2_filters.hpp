@@ -5,6 +5,7 @@
 #include "convert/range_map.hpp"
 #include "convert/resampling.hpp"
 
+#include <cstring>
 #include <emmintrin.h>
 
 namespace sse2 {
@@ -32,7 +33,9 @@ public:
 
     // Four results each, out of pairs of samples for the first two and the last two taps.
     __m128i sum(__m128i ab, __m128i cd, __m128i taps_ab, __m128i taps_cd) const {
-        const __m128i products = _mm_add_epi32(_mm_madd_epi16(ab, taps_ab), _mm_madd_epi16(cd, taps_cd));
+        return round(_mm_add_epi32(_mm_madd_epi16(ab, taps_ab), _mm_madd_epi16(cd, taps_cd)));
+    }
+    __m128i round(__m128i products) const {
         return _mm_sra_epi32(_mm_add_epi32(products, rounding_), shift_);
     }
     __m128i clip(__m128i low, __m128i high) const {
@@ -99,6 +102,46 @@ int halve_columns(uint8_t* out, const uint8_t* in, int count, const resampling_f
         store(out + 2 * x, with.clip(with.sum(filter_t::load(in - 2), filter_t::load(in + 2), ab, cd),
                                      with.sum(filter_t::load(in + 14), filter_t::load(in + 18), ab, cd)));
     return x;
+}
+
+// Any ratio, and samples of 8 bits as well.
+template <int Bits>
+int filter_columns(uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
+    constexpr int size = Bits > 8 ? 2 : 1;
+    const four_taps<Bits> with(filter);
+    // The samples for two results, four each.
+    const auto load_pair = [](const uint8_t* a, const uint8_t* b) {
+        if constexpr (Bits > 8) {
+            const __m128i both = _mm_unpacklo_epi64(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(a)),
+                                                    _mm_loadl_epi64(reinterpret_cast<const __m128i*>(b)));
+            return Bits == 16 ? _mm_xor_si128(both, all(1 << 15)) : both;
+        } else {
+            int four[2];
+            std::memcpy(four, a, 4);
+            std::memcpy(four + 1, b, 4);
+            return _mm_unpacklo_epi8(_mm_set_epi32(0, 0, four[1], four[0]), _mm_setzero_si128());
+        }
+    };
+    const int samples_of_quads = 4 * static_cast<int>(filter.quads.size()) / filter.out * filter.in;
+    for (int x = 0;; in += samples_of_quads * size)
+        for (const resampling_filter::quad& quad : filter.quads) {
+            if (x + 4 > count) return x;
+            const auto at = [&](int i) { return in + quad.first_taps[i] * size; };
+            const auto* taps = reinterpret_cast<const uint8_t*>(quad.taps.data());
+            const __m128i ab = _mm_madd_epi16(load_pair(at(0), at(1)), load(taps));
+            const __m128i cd = _mm_madd_epi16(load_pair(at(2), at(3)), load(taps + 16));
+            const __m128 a = _mm_castsi128_ps(ab), c = _mm_castsi128_ps(cd);
+            const __m128i sums = with.round(_mm_add_epi32(_mm_castps_si128(_mm_shuffle_ps(a, c, 0x88)),
+                                                          _mm_castps_si128(_mm_shuffle_ps(a, c, 0xDD))));
+            const __m128i four = with.clip(sums, sums);
+            if constexpr (Bits > 8) {
+                _mm_storel_epi64(reinterpret_cast<__m128i*>(out + x * 2), four);
+            } else {
+                const int bytes = _mm_cvtsi128_si32(_mm_packus_epi16(four, four));
+                std::memcpy(out + x, &bytes, 4);
+            }
+            x += 4;
+        }
 }
 
 // To 8 bits, or to others above 8, with a shift of 16.
