@@ -316,10 +316,11 @@ bool decoder_c::begin_picture() {
     }
     next->sei.swap(sei);
     if (!slice_.pic_output_flag) next->mark(picture_state::not_output);
-    if (no_rasl_output)
-        next->mark(picture_state::no_rasl_output |
-                   (type == cra || slice_.no_output_of_prior_pics_flag ? picture_state::drop_prior
-                                                                       : picture_state::output_prior));
+    if (no_rasl_output) {
+        next->mark(picture_state::no_rasl_output);
+        // C.5.2.2
+        if (type == cra || slice_.no_output_of_prior_pics_flag) next->mark(picture_state::drop_prior);
+    }
     first_of_sequence_ = false;
     refusal_explained_ = false;
 

@@ -59,13 +59,14 @@ void dpb_c::size_pool(const param_set_refs& refs) {
     const picture_c::output_limits limits(sps, refs.decoder->temporal_layers());
     output_by_poc_ = settings.output_by_poc != 0;
 
-    unsigned target = std::max(limits.max_dec_pic_buffering, max_dpb_size(sps));
-    const unsigned threads = refs.decoder->thread_count();
-    const bool several_pictures = choose_threading(settings, sps) == threading::several_pictures;
+    const unsigned kept = std::max(limits.max_dec_pic_buffering, max_dpb_size(sps));
     const unsigned latency =
         limits.max_latency == UINT_MAX ? limits.max_num_reorder : limits.max_latency & 0xFF;
-    target += several_pictures && threads > latency ? threads + 3 : latency + 4;
-    pool_size_ = std::clamp(target, pool_size_, max_pictures);
+    unsigned on_their_way = latency + 1;
+    if (choose_threading(settings, sps) == threading::several_pictures)
+        on_their_way = std::max(on_their_way, refs.decoder->thread_count());
+    // Three more: the one whose slices come in, the next one for the host, and the one that it holds.
+    pool_size_ = std::clamp(kept + on_their_way + 3, pool_size_, max_pictures);
 }
 
 picture_ref dpb_c::acquire_picture(decoder_c& decoder) {

@@ -29,8 +29,7 @@ enum : uint32_t {
     damaged = 0x10,
     last_of_pipeline = 0x20,
     no_rasl_output = 0x100, // an IRAP picture with NoRaslOutputFlag (8.1.3)
-    drop_prior = 0x200,     // pictures that wait for output are dropped before this one (C.5.2.2)
-    output_prior = 0x400,   // or put out first
+    drop_prior = 0x200,     // its NoOutputOfPriorPicsFlag: those that wait for output are dropped (C.5.2.2)
 };
 }
 
