@@ -355,9 +355,6 @@ bool decoder_c::begin_picture() {
 bool decoder_c::submit_picture(const param_set_refs& following) {
     picture_c& picture = *current_;
     if (should_skip(picture)) picture.mark(picture_state::skipped | picture_state::not_output);
-    // Nobody can predict from it: the next picture drops all references, or no sub-layer picture may.
-    picture.no_padding = !following.reference_set || (picture.sps->sps_max_sub_layers == 1 &&
-                                                      is_sub_layer_non_reference(picture.nal_unit_type));
     return pipeline_->decode_picture(std::move(current_), following);
 }
 

@@ -30,6 +30,11 @@ unsigned max_dpb_size(const sps_t& sps) {
     return 6;
 }
 
+bool is_nearer(int32_t poc, int32_t other, int32_t to) {
+    const auto distance = [to](int32_t from) { return std::abs(int64_t{from} - to); };
+    return distance(poc) < distance(other);
+}
+
 } // namespace
 
 dpb_c::dpb_c(const allocator_pair& memory)
@@ -86,21 +91,34 @@ void dpb_c::begin_picture(picture_c& picture, const param_set_refs& following) {
     if (!picture.is(picture_state::skipped) && references_.size() < 2 * max_pictures)
         references_.push_back({share(picture), picture.decode_number});
     apply_reference_set(following);
+
+    // It has just been dropped or will stay for a while, and its decoding begins only now.
+    const auto is_picture = [&picture](const auto& entry) {
+        return std::to_address(entry.picture) == &picture;
+    };
+    picture.no_padding = std::none_of(references_.begin(), references_.end(), is_picture) &&
+                         std::none_of(candidates_[0].begin(), candidates_[0].end(), is_picture);
 }
 
 void dpb_c::apply_reference_set(const param_set_refs& refs) {
     std::array<bool, 2 * max_pictures> named{}; // by place in references_
-    const auto find = [&](int32_t delta, uint32_t mask) -> picture_c* {
+    int16_t lost = 0;
+    const auto find = [&](int32_t delta, uint32_t mask, bool long_term) -> candidate {
         const uint32_t poc = static_cast<uint32_t>(refs.poc) + static_cast<uint32_t>(delta);
+        // Of a lost picture with unknown MSBs, the latest that it can have been.
+        const auto lost_poc = static_cast<int32_t>(refs.poc - ((refs.poc - poc) & mask));
+        picture_c* nearest = nullptr;
         for (size_t i = references_.size(); i-- > 0;) {
             picture_c* const picture = references_[i].picture.get();
-            if (!picture || ((static_cast<uint32_t>(picture->poc) ^ poc) & mask) != 0 ||
-                picture->format_changed(refs))
-                continue;
-            named[i] = true;
-            return picture;
+            if (!picture || picture->format_changed(refs)) continue;
+            if (((static_cast<uint32_t>(picture->poc) ^ poc) & mask) == 0) {
+                named[i] = true;
+                return {picture, picture->poc, picture->pool_index, long_term};
+            }
+            if (!nearest || is_nearer(picture->poc, nearest->poc, lost_poc)) nearest = picture;
         }
-        return nullptr;
+        // The filter treats it as the picture that it stands for.
+        return {nearest, lost_poc, static_cast<int16_t>(max_pictures + lost++), long_term};
     };
 
     candidate_list before, after, long_term;
@@ -108,30 +126,30 @@ void dpb_c::apply_reference_set(const param_set_refs& refs) {
         const st_ref_pic_set_t& set = *refs.reference_set;
         const unsigned short_terms = set.NumNegativePics + set.NumPositivePics;
         for (unsigned i = 0; i < short_terms; ++i) {
-            picture_c* const picture = find(set.DeltaPoc[i], ~0u);
-            if (set.UsedByCurrPic[i]) (i < set.NumNegativePics ? before : after).add({picture, false});
+            const candidate c = find(set.DeltaPoc[i], ~0u, false);
+            if (set.UsedByCurrPic[i]) (i < set.NumNegativePics ? before : after).add(c);
         }
         // The first long-term picture comes last in the record.
         const uint32_t lsb = (1u << refs.sps->log2_max_pic_order_cnt_lsb) - 1;
         for (unsigned i = set.num_entries; i-- > short_terms;) {
-            picture_c* const picture = find(set.DeltaPoc[i], set.delta_poc_msb_present_flag[i] ? ~0u : lsb);
-            if (set.UsedByCurrPic[i]) long_term.add({picture, true});
+            const candidate c = find(set.DeltaPoc[i], set.delta_poc_msb_present_flag[i] ? ~0u : lsb, true);
+            if (set.UsedByCurrPic[i]) long_term.add(c);
         }
     }
-
-    for (size_t i = 0; i < references_.size(); ++i)
-        if (references_[i].picture && !named[i]) {
-            references_[i].picture.reset();
-            references_[i].dropped_by = refs.decode_number;
-        }
 
     candidates_ = {};
     for (const candidate_list* part : {&before, &after, &long_term}) candidates_[0].append(*part);
     for (const candidate_list* part : {&after, &before, &long_term}) candidates_[1].append(*part);
     if (refs.picture)
-        for (unsigned i = 0; i < candidates_[0].count; ++i)
-            if (picture_c* const reference = candidates_[0].entry[i].picture)
-                refs.picture->references.push_back(share(*reference));
+        for (const candidate& c : candidates_[0])
+            if (c.picture) refs.picture->references.push_back(share(*c.picture));
+
+    // Only now: a picture that stands in for another one may be among them.
+    for (size_t i = 0; i < references_.size(); ++i)
+        if (references_[i].picture && !named[i]) {
+            references_[i].picture.reset();
+            references_[i].dropped_by = refs.decode_number;
+        }
 }
 
 void dpb_c::build_ref_pic_lists(picture_c& picture) const {
@@ -150,7 +168,7 @@ void dpb_c::build_ref_pic_lists(picture_c& picture) const {
         Segment::reference_list& list = segment.references[x];
         list.count = std::min<uint8_t>(header.num_ref_idx_active[x], 16);
         for (unsigned i = 0; i < list.count; ++i) {
-            candidate c{nullptr, false};
+            candidate c;
             if (candidates.count) {
                 const unsigned place =
                     header.ref_pic_list_modification_flag[x] ? header.list_entry[x][i] : i % candidates.count;
@@ -158,8 +176,8 @@ void dpb_c::build_ref_pic_lists(picture_c& picture) const {
             }
             list.picture[i] = c.picture;
             list.long_term[i] = c.long_term;
-            list.identity[i] = c.picture ? c.picture->pool_index : Segment::no_picture;
-            list.poc[i] = c.picture ? c.picture->poc : 0;
+            list.identity[i] = c.identity;
+            list.poc[i] = c.poc;
         }
     }
 }

@@ -23,7 +23,8 @@ public:
     picture_ref acquire_picture(decoder_c& decoder);
 
     // Keeps a picture, whose slices are complete, as a reference, and applies the reference picture set of
-    // the one after it (8.3.2). That one holds its references from now on.
+    // the one after it (8.3.2). That one holds its references from now on. Where one has been lost, the kept
+    // picture with the nearest POC stands in for it.
     void begin_picture(picture_c& picture, const param_set_refs& following);
 
     // RefPicList0 and RefPicList1 for the newest slice segment of that following picture (8.3.4).
@@ -50,8 +51,10 @@ public:
 
 private:
     struct candidate {
-        picture_c* picture; // null: missing, but named by the set
-        bool long_term;
+        picture_c* picture = nullptr; // null: lost, and no other is kept
+        int32_t poc = 0;              // the one that the set names
+        int16_t identity = Segment::no_picture;
+        bool long_term = false;
     };
     struct candidate_list {
         static constexpr unsigned capacity = 16;
@@ -62,8 +65,10 @@ private:
             if (count < capacity) entry[count++] = c;
         }
         void append(const candidate_list& more) {
-            for (unsigned i = 0; i < more.count; ++i) add(more.entry[i]);
+            for (const candidate& c : more) add(c);
         }
+        const candidate* begin() const { return entry.data(); }
+        const candidate* end() const { return begin() + count; }
     };
     // A reference picture, and for a while the memory of one: a picture in decoding order before the one that
     // dropped it must still count it, however early that happened.

@@ -19,9 +19,10 @@ class Segment : public CExtAllacator {
 public:
     static constexpr int16_t no_picture = -1;
 
-    // RefPicList0 or RefPicList1. What H.265 calls a missing reference picture keeps its place: `picture` is
-    // null there and `identity` no_picture. Equal identities name the same picture, in all lists of this one.
-    // Pictures are referenced only until this one is decoded; the other fields stay for later pictures.
+    // RefPicList0 or RefPicList1. Another picture may stand in for one that is lost, and if there is none,
+    // `picture` is null; all else is still that of the lost one. Equal identities name the same picture, in
+    // all lists of this one; no_picture stands where the stream names none. Pictures are referenced only
+    // until this one is decoded; the other fields stay for later pictures.
     struct reference_list {
         uint8_t count = 0;
         std::array<picture_c*, 16> picture{};

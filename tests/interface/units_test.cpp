@@ -37,6 +37,24 @@ std::vector<uint8_t> joined(const stream_units& units) {
     return data;
 }
 
+std::vector<luma_rows> decode(const stream_units& units, uint32_t threading,
+                              uint32_t skip = HEVCIN_SKIP_NOTHING) {
+    host host;
+    host.command(CMD_SET_OPTIONS, HEVCIN_OPTION_OUTPUT_ORDER);
+    host.command(CMD_SET_THREADING, threading);
+    host.command(CMD_START, skip);
+    return play(host, joined(units));
+}
+
+constexpr uint32_t all_modes[] = {HEVCIN_THREADING_OFF, HEVCIN_THREADING_PICTURES, HEVCIN_THREADING_REGIONS};
+
+double mean_square_error(const luma_rows& a, const luma_rows& b) {
+    double sum = 0;
+    for (size_t y = 0; y < a.size(); ++y)
+        for (size_t x = 0; x < a[y].size(); ++x) sum += (a[y][x] - b[y][x]) * (a[y][x] - b[y][x]);
+    return sum / double(a.size() * a[0].size());
+}
+
 // The same units, each followed by what `behind` adds.
 stream_units add_units(stream_units units,
                        const std::function<void(stream_units& out, const unit&)>& behind) {
@@ -106,34 +124,35 @@ TEST(units, cost_only_the_pictures_that_lack_them) {
     };
     for (const auto& c : cases) {
         const auto units = units_of(c.stream);
-        host sound_host;
-        sound_host.command(CMD_SET_OPTIONS, HEVCIN_OPTION_OUTPUT_ORDER);
-        sound_host.command(CMD_START);
-        auto expected = play(sound_host, joined(units));
+        auto expected = decode(units, HEVCIN_THREADING_OFF);
         ASSERT_GT(expected.size(), 4u);
         if (c.lost_picture >= 0) expected.erase(expected.begin() + c.lost_picture);
+        for (const uint32_t threading : all_modes)
+            EXPECT_EQ(decode(c.edit(units), threading), expected) << c.name << ", threading " << threading;
+    }
+}
 
-        for (const uint32_t threading :
-             {HEVCIN_THREADING_OFF, HEVCIN_THREADING_PICTURES, HEVCIN_THREADING_REGIONS}) {
-            host host;
-            host.command(CMD_SET_OPTIONS, HEVCIN_OPTION_OUTPUT_ORDER);
-            host.command(CMD_SET_THREADING, threading);
-            host.command(CMD_START);
-            EXPECT_EQ(play(host, joined(c.edit(units))), expected) << c.name << ", threading " << threading;
-        }
+// Pictures that refer to a lost one take the nearest instead.
+TEST(units, leave_similar_pictures_where_one_is_lost) {
+    auto units = units_of("encoder_wavefront_weighted.hevc");
+    auto sound = decode(units, HEVCIN_THREADING_OFF);
+    const auto first = std::find_if(units.begin(), units.end(), starts_picture);
+    units.erase(std::find_if(first + 1, units.end(), starts_picture));
+    sound.erase(sound.begin() + 5);
+    for (const uint32_t threading : all_modes) {
+        const auto left = decode(units, threading);
+        ASSERT_EQ(left.size(), sound.size());
+        for (size_t i = 0; i < left.size(); ++i)
+            EXPECT_LT(mean_square_error(left[i], sound[i]), 130)
+                << "picture " << i << ", threading " << threading;
     }
 }
 
 TEST(units, skipped_for_speed_are_missed_by_no_other_picture) {
-    const auto data = read_stream("order_sub_layers.hevc");
-    const auto decode = [&data](uint32_t skip) {
-        host host;
-        host.command(CMD_START, skip);
-        return play(host, data);
-    };
-    const auto all = decode(HEVCIN_SKIP_NOTHING);
+    const auto units = units_of("order_sub_layers.hevc");
+    const auto all = decode(units, HEVCIN_THREADING_OFF);
     for (const uint32_t skip : {HEVCIN_SKIP_UNREFERENCED_B, HEVCIN_SKIP_UNREFERENCED}) {
-        const auto some = decode(skip);
+        const auto some = decode(units, HEVCIN_THREADING_OFF, skip);
         EXPECT_LT(some.size(), all.size());
         auto at = all.begin();
         for (const luma_rows& picture : some) at = std::find(at, all.end(), picture);
