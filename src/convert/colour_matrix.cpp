@@ -4,75 +4,73 @@
 #include "convert/format_layout.hpp"
 
 #include <algorithm>
+#include <initializer_list>
 
 namespace {
 
-struct luma_weights {
-    float red, blue;
-};
+// Unusual luma weights may ask for more. Such colours are far out of range anyway.
+constexpr double largest_factor = 15;
 
-luma_weights weights_of(const colour_description& colour) {
-    switch (colour.matrix_code) {
-    case 1:
-        return {0.2991f, 0.1145f};
-    case 2:
-        return {0.2124f, 0.0866f};
-    case 3:
-        return {colour.kr, colour.kb};
-    case 4:
-        return {0.2627f, 0.0593f};
-    case 6:
-        return {0.30f, 0.11f};
-    }
-    return {0.2126f, 0.0722f};
+colour_factor factor_of(double real) {
+    const double factor = std::clamp(real, -largest_factor, largest_factor);
+    const int precision = std::min(fixed_point_shift(factor, INT16_MIN, INT16_MAX), 30);
+    return {static_cast<float>(real), static_cast<int16_t>(factor * static_cast<double>(1 << precision)),
+            precision};
 }
 
-// The multipliers take the whole width of a product's factors, 16 or 32 bits, and so do the differences that
-// are shifted up to them.
-struct fixed_point_form {
-    int width, difference;
-
-    chroma_factor factor(float real) const {
-        const int64_t limit = int64_t{1} << (width - 1);
-        const int shift = fixed_point_shift(real, -limit, limit - 1);
-        const auto fixed = static_cast<int32_t>(real * static_cast<float>(int64_t{1} << shift));
-        const auto low = static_cast<int16_t>(fixed);
-        if (width == 16) return {real, low, 0, shift};
-        return {real, static_cast<int16_t>((fixed - low) >> 16), low, shift};
+// Brings the products of one sum to the same scale: the finest that leaves each value within 16 bits when it
+// is shifted by `room` bits, and the sum, too.
+colour_sum sum_of(std::initializer_list<colour_factor*> factors, int room) {
+    constexpr int product_bits = 16;
+    int shift = 7;
+    for (const colour_factor* f : factors) shift = std::min(shift, f->shift + room - product_bits);
+    for (colour_factor* f : factors) {
+        f->shift = product_bits + shift - f->shift;
+        if (f->shift < 0) f->fixed = 0, f->shift = 0; // too small to matter
     }
-
-    // Brings the products of one sum to the same scale.
-    colour_sum sum(chroma_factor& a, chroma_factor* b = nullptr) const {
-        const int bits = 2 * width - 1 - difference;
-        const int lowest = b ? std::min(a.shift, b->shift) : a.shift;
-        const int spare = std::max(bits - lowest - (difference - 1), 0);
-        a.shift = bits - a.shift - spare;
-        if (b) b->shift = bits - b->shift - spare;
-        const int shift = bits - width - spare;
-        return {1 << (shift - 1), shift};
-    }
-};
+    return {static_cast<int16_t>(1 << (shift - 1)), shift};
+}
 
 } // namespace
 
-colour_matrix colour_matrix::make(const colour_description& source, int depth, bool full_range) {
-    const auto [red, blue] = weights_of(source);
-    const float green = 1 - red - blue;
-    const fixed_point_form form = depth > 8 ? fixed_point_form{32, 16} : fixed_point_form{16, 8};
+yuv_to_rgb yuv_to_rgb::make(const matrix3& matrix, int depth, bool full_range) {
     const sample_levels levels = levels_of(colour_model::rgb, 0, depth, full_range);
+    yuv_to_rgb result{.cr_to_r = factor_of(matrix[0][2]),
+                      .cb_to_g = factor_of(matrix[1][1]),
+                      .cr_to_g = factor_of(matrix[1][2]),
+                      .cb_to_b = factor_of(matrix[2][1]),
+                      .r = {},
+                      .g = {},
+                      .b = {},
+                      .chroma_zero = static_cast<float>(1 << (depth - 1)),
+                      .black = static_cast<float>(levels.black),
+                      .white = static_cast<float>(levels.white)};
+    result.r = sum_of({&result.cr_to_r}, 7);
+    result.g = sum_of({&result.cb_to_g, &result.cr_to_g}, 7);
+    result.b = sum_of({&result.cb_to_b}, 7);
+    return result;
+}
 
-    colour_matrix matrix{.cr_to_r = form.factor(2 * (1 - red)),
-                         .cb_to_g = form.factor(-2 * (1 - blue) * blue / green),
-                         .cr_to_g = form.factor(-2 * (1 - red) * red / green),
-                         .cb_to_b = form.factor(2 * (1 - blue)),
-                         .r = {},
-                         .g = {},
-                         .b = {},
-                         .chroma_zero = 1 << (depth - 1),
-                         .black = levels.black,
-                         .white = levels.white};
-    matrix.r = form.sum(matrix.cr_to_r);
-    matrix.g = form.sum(matrix.cb_to_g, &matrix.cr_to_g);
-    matrix.b = form.sum(matrix.cb_to_b);
-    return matrix;
+rgb_to_yuv rgb_to_yuv::make(const matrix3& matrix, int depth, bool full_range) {
+    const auto [red, green, blue] = matrix[0];
+    const auto levels = [=](int component) {
+        return levels_of(colour_model::yuv, component, depth, full_range);
+    };
+    const auto chroma_factor = [](double weight) { return factor_of(0.5 / std::max(1 - weight, weight)); };
+    rgb_to_yuv result{.r = factor_of(red),
+                      .g = factor_of(green),
+                      .b = factor_of(blue),
+                      .b_to_cb = chroma_factor(blue),
+                      .r_to_cr = chroma_factor(red),
+                      .luma = {},
+                      .chroma = {},
+                      .chroma_zero = static_cast<float>(1 << (depth - 1)),
+                      .black = static_cast<float>(levels(0).black),
+                      .luma_white = static_cast<float>(levels(0).white),
+                      .chroma_white = static_cast<float>(levels(1).white)};
+    result.luma = sum_of({&result.r, &result.g, &result.b}, 6);
+    // Between primaries, weights may be below 0, and what is left exceeds a sample's range.
+    const bool exceeds = std::min({red, green, blue}) < 0;
+    result.chroma = sum_of({&result.b_to_cb, &result.r_to_cr}, exceeds ? 6 : 7);
+    return result;
 }

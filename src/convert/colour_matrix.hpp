@@ -1,27 +1,37 @@
-// From Y, Cb and Cr to R, G and B.
+// Between Y, Cb, Cr and R, G, B of one depth.
 #pragma once
 
 #include "convert/colour_description.hpp"
 
 #include <cstdint>
 
-// Adds a chroma difference, scaled, to luma: each product keeps its upper half, and the sum of products loses
-// `shift` bits.
-struct chroma_factor {
+// A factor as it is, and for samples of 8 bits: (value << shift) * fixed, of which the upper half stays.
+struct colour_factor {
     float real;
-    int16_t high, low; // the same as high * 65536 + low; 8-bit samples do with high alone
-    int shift;         // of the difference before the product
+    int16_t fixed;
+    int shift;
 };
+// What follows a sum of such products, since they have too many bits.
 struct colour_sum {
-    int32_t rounding;
+    int16_t rounding;
     int shift;
 };
 
-struct colour_matrix {
-    chroma_factor cr_to_r, cb_to_g, cr_to_g, cb_to_b;
+struct yuv_to_rgb {
+    colour_factor cr_to_r, cb_to_g, cr_to_g, cb_to_b; // added to luma
     colour_sum r, g, b;
-    int chroma_zero;
-    int black, white; // of R, G and B
+    float chroma_zero;
+    float black, white;
 
-    static colour_matrix make(const colour_description& source, int depth, bool full_range);
+    static yuv_to_rgb make(const matrix3& matrix, int depth, bool full_range);
+};
+
+struct rgb_to_yuv {
+    colour_factor r, g, b;          // make luma
+    colour_factor b_to_cb, r_to_cr; // of what is left without luma
+    colour_sum luma, chroma;
+    float chroma_zero;
+    float black, luma_white, chroma_white;
+
+    static rgb_to_yuv make(const matrix3& matrix, int depth, bool full_range);
 };

@@ -32,7 +32,8 @@ class colour_parameters : public CExtAllacator {
 public:
     colour_parameters(const allocator_pair& memory, const colour_change& change);
 
-    colour_matrix matrix;
+    yuv_to_rgb to_rgb;
+    rgb_to_yuv to_yuv;
     std::array<plane_matrix, 3> planes{};
     std::optional<transfer_tables> transfer; // with X'Y'Z' on one side
 };

@@ -1,8 +1,8 @@
-// Row templates that put samples together as a format has them in memory.
+// Row templates that take samples out of one packing, may change their colours, and put them into another.
 //
-// A source gives the three components of any column: as they lie in planes, or as R, G and B of a YUV
-// picture. The order of a format is written as hosts know it: "UYVY" takes two luma samples for one of each
-// chroma. Every letter takes the next sample of its component, A is opaque and 0 is zero.
+// The order of a packing is written as hosts know it: "UYVY" has two luma samples for one of each chroma.
+// Every letter is the next sample of its component, A is opaque and 0 is zero. Planes are ordered by what
+// belongs together: "YYUV" for the same picture. X', Y' and Z' go by the names of R, G and B.
 #pragma once
 
 #include "convert/colour_parameters.hpp"
@@ -35,236 +35,297 @@ template <size_t Size> struct sample_order {
         return -1;
     }
     // How many samples of a component there are in front of a letter.
-    constexpr int count(int component, size_t end = size) const {
-        int result = 0;
+    constexpr size_t count(int component, size_t end = size) const {
+        size_t result = 0;
         for (size_t i = 0; i < end; ++i) result += component_of(letter[i]) == component;
         return result;
     }
+    // Where the n-th sample of a component is.
+    constexpr size_t place(int component, size_t n) const {
+        size_t i = 0;
+        while (component_of(letter[i]) != component || n-- > 0) ++i;
+        return i;
+    }
+    constexpr size_t place_of_alpha() const { return std::find(letter, letter + size, 'A') - letter; }
+    // Without alpha and fillers.
+    constexpr sample_order colours() const {
+        sample_order result = *this;
+        for (char& l : result.letter)
+            if (component_of(l) < 0) l = 0;
+        return result;
+    }
     // Columns of the component that has most of them.
-    constexpr int columns() const { return std::max({count(0), count(1), count(2)}); }
+    constexpr int columns() const { return static_cast<int>(std::max({count(0), count(1), count(2)})); }
 };
 
-template <class Lane, class Sample> struct samples_of_planes {
-    using lane = Lane;
-    std::array<const Sample*, 3> planes;
+// The samples of one group, or of as many as a lane holds.
+template <sample_order Order, class Number> struct sample_group {
+    using number = Number;
+    static constexpr auto order = Order;
+    std::array<Number, Order.size> samples;
 
-    samples_of_planes(row_inputs in, const colour_parameters&)
-        : planes{reinterpret_cast<const Sample*>(in[0]), reinterpret_cast<const Sample*>(in[1]),
-                 reinterpret_cast<const Sample*>(in[2])} {}
-
-    template <int Component, int Step = 1> typename Lane::number get(int column) const {
-        return Lane::template load<Step>(planes[Component] + column);
+    template <int Component, size_t N = 0> LANE_INLINE const Number& get() const {
+        return samples[Order.place(Component, N)];
     }
+    static constexpr bool has_alpha = Order.place_of_alpha() < Order.size;
+    LANE_INLINE const Number& alpha() const { return samples[Order.place_of_alpha()]; }
 };
 
-template <class Lane, int Bits>
-struct rgb_of_yuv : samples_of_planes<Lane, typename sample_numbers<Bits>::stored> {
-    using planes = samples_of_planes<Lane, typename sample_numbers<Bits>::stored>;
-    using sum_t = typename sample_numbers<Bits>::sum;
-    using result_t = typename sample_numbers<Bits>::result;
-    const colour_matrix matrix; // a copy, which no store to a row can change
-
-    rgb_of_yuv(row_inputs in, const colour_parameters& colours)
-        : planes(in, colours), matrix(colours.matrix) {}
-
-    template <int Component, int Step = 1> result_t get(int column) const {
-        const auto y = planes::template get<0, Step>(column);
-        const sum_t cb = difference<1, Step>(column), cr = difference<2, Step>(column);
-        if constexpr (Component == 0)
-            return add(y, product(cr, matrix.cr_to_r), matrix.r);
-        else if constexpr (Component == 1)
-            return add(y, product(cb, matrix.cb_to_g) + product(cr, matrix.cr_to_g), matrix.g);
-        else
-            return add(y, product(cb, matrix.cb_to_b), matrix.b);
+// Calls f with the constants 0 to Count - 1.
+template <size_t Count, class Action> LANE_INLINE auto with_indices(Action action) {
+    return [&]<size_t... I>(std::index_sequence<I...>) LANE_INLINE_LAMBDA {
+        return action(std::integral_constant<size_t, I>()...);
     }
-
-protected:
-    template <int Component, int Step> sum_t difference(int column) const {
-        return planes::template get<Component, Step>(column) - matrix.chroma_zero;
-    }
-
-private:
-    static sum_t product(sum_t difference, const chroma_factor& factor) {
-        return Lane::high_product(difference, factor.high, factor.low, factor.shift);
-    }
-    result_t add(int y, sum_t products, const colour_sum& form) const {
-        const sum_t rounded = products + form.rounding;
-        const result_t value = y + Lane::shift_right(rounded, form.shift);
-        return Lane::template clip<result_t>(value, matrix.black, matrix.white);
-    }
-};
-
-// 8-bit samples as real numbers: R, G, B and Y from 0 to 1, chroma around 0.
-template <class Lane> struct unit_rgb : samples_of_planes<Lane, uint8_t> {
-    using samples_of_planes<Lane, uint8_t>::samples_of_planes;
-
-    template <int Component, int Step = 1> typename Lane::real get(int column) const {
-        return samples_of_planes<Lane, uint8_t>::template get<Component, Step>(column) / 255.0f;
-    }
-};
-
-template <class Lane> struct unit_yuv : samples_of_planes<Lane, uint8_t> {
-    using samples_of_planes<Lane, uint8_t>::samples_of_planes;
-
-    template <int Component, int Step = 1> typename Lane::real get(int column) const {
-        const typename Lane::real value =
-            samples_of_planes<Lane, uint8_t>::template get<Component, Step>(column);
-        if constexpr (Component == 0) return value / 255.0f;
-        // Hosts know neutral chroma as half a step below 0.
-        return std::max((value - 128.5f) / 255.0f, -0.5f);
-    }
-};
-
-template <class Lane> struct unit_rgb_of_yuv : rgb_of_yuv<Lane, 8> {
-    using rgb_of_yuv<Lane, 8>::rgb_of_yuv;
-
-    template <int Component, int Step = 1> typename Lane::real get(int column) const {
-        const colour_matrix& m = this->matrix;
-        const typename Lane::real y = rgb_of_yuv<Lane, 8>::planes::template get<0, Step>(column);
-        const typename Lane::real cb = this->template difference<1, Step>(column);
-        const typename Lane::real cr = this->template difference<2, Step>(column);
-        const typename Lane::real value = Component == 0   ? y + cr * m.cr_to_r.real
-                                          : Component == 1 ? y + cb * m.cb_to_g.real + cr * m.cr_to_g.real
-                                                           : y + cb * m.cb_to_b.real;
-        return Lane::template clip<typename Lane::real>(value, m.black, m.white) / 255.0f;
-    }
-};
-
-template <int Component, class Sample, class Source>
-void put_component(uint8_t* out, const Source& source, int count) {
-    for (int column = 0; column < count; column += Source::lane::width)
-        Source::lane::template store<Sample>(out + column * sizeof(Sample),
-                                             source.template get<Component>(column));
+    (std::make_index_sequence<Count>());
 }
 
-// Each component as a plane of its own.
-template <class Source, class Sample>
-void planar_row(row_outputs out, row_inputs in, int count, const colour_parameters& colours) {
-    const Source source(in, colours);
-    put_component<0, Sample>(out[0], source, count);
-    put_component<1, Sample>(out[1], source, count);
-    put_component<2, Sample>(out[2], source, count);
-}
+template <class Sample> constexpr Sample opaque = std::numeric_limits<Sample>::max();
+template <> constexpr float opaque<float> = 1;
 
-// Samples one after another, each shifted to the left.
-template <class Sample, sample_order Order, int Shift = 0> struct whole_samples {
+// Samples one after another, each shifted to the left. Others read big-endian words.
+template <class Sample, sample_order Order, int Shift = 0, bool BigEndian = false> struct whole_samples {
+    using sample = Sample;
     static constexpr auto order = Order;
     static constexpr size_t size = Order.size * sizeof(Sample);
+    static constexpr size_t size_of(int /*columns*/) { return size; }
+    template <class Lane> static constexpr bool can_read() {
+        return Lane::template loads<Sample>(Order.size);
+    }
+    template <class Lane> static constexpr bool can_write() {
+        return Lane::template stores<Sample>(Order.size);
+    }
 
-    template <class Source> static void put(uint8_t* out, const Source& source, int group) {
-        put(out, source, group, std::make_index_sequence<Order.size>());
+    template <class Lane> static LANE_INLINE auto read(const uint8_t* in) {
+        using number = typename Lane::template of<Sample>;
+        sample_group<Order, number> group{Lane::template load<Sample, Order.size>(in)};
+        if constexpr (BigEndian || Shift > 0)
+            for (number& sample : group.samples) sample = ordered(sample) >> Shift;
+        return group;
+    }
+
+    template <class Lane, class Group> static LANE_INLINE void write(uint8_t* out, const Group& group) {
+        with_indices<Order.size>([&](auto... i) LANE_INLINE_LAMBDA {
+            Lane::template store<Sample>(out, pick<Lane, i>(group)...);
+        });
     }
 
 private:
-    template <class Source, size_t... I>
-    static void put(uint8_t* out, const Source& source, int group, std::index_sequence<I...>) {
-        Source::lane::template store<Sample>(out, sample<I>(source, group)...);
-    }
-    template <size_t I, class Source> static auto sample(const Source& source, int group) {
+    template <class Lane, size_t I, class Group> static LANE_INLINE auto pick(const Group& group) {
+        using number = typename Lane::template of<Sample>;
         constexpr int component = Order.component_of(Order.letter[I]);
         if constexpr (component >= 0) {
-            constexpr int step = Order.count(component);
-            const auto value = source.template get<component, step>(group * step + Order.count(component, I));
-            if constexpr (Shift > 0)
-                return value << Shift;
+            const number sample = group.template get<component, Order.count(component, I)>();
+            if constexpr (BigEndian || Shift > 0)
+                return number(ordered(number(sample << Shift)));
             else
-                return value;
+                return sample;
         } else if constexpr (Order.letter[I] == '0') {
-            return 0;
+            return number{};
+        } else if constexpr (Group::has_alpha) {
+            return group.alpha();
         } else {
-            return std::is_integral_v<Sample> ? std::numeric_limits<Sample>::max() : Sample{1};
+            return Lane::template all<Sample>(opaque<Sample>);
         }
+    }
+    template <class Number> static LANE_INLINE Number ordered(Number value) {
+        if constexpr (BigEndian) return Number(value << 8 | value >> 8);
+        return value;
     }
 };
 
-// Samples of Depth bits as fields of little-endian words, from the lowest bit up. Each component keeps its
-// upper bits. A field never crosses a word; opaque is the rest of the word.
-template <class Word, int Depth, std::array<int, 3> Bits, sample_order Order> struct bit_fields {
+// Fields of little-endian words, from the lowest bit up; others are fields of big-endian ones. Samples of 8
+// bits keep their upper bits, deeper ones have as many as the field. A field never crosses a word, and a
+// letter without a component takes what the others leave.
+template <class Sample, class Word, std::array<int, 3> Bits, sample_order Order, bool BigEndian = false>
+struct bit_fields {
+    using sample = Sample;
     static constexpr auto order = Order;
-
-    template <class Source> static void put(uint8_t* out, const Source& source, int group) {
-        put(out, source, group, std::make_index_sequence<Order.size>());
-    }
 
 private:
     static constexpr int word_bits = 8 * sizeof(Word);
+    static constexpr int bits_of(size_t field) {
+        const int component = Order.component_of(Order.letter[field]);
+        if (component >= 0) return Bits[component];
+        int rest = word_bits;
+        for (size_t c = 0; c < 3; ++c) rest -= Order.count(static_cast<int>(c)) * Bits[c];
+        return rest;
+    }
     // First bit of a field, counted from the first word.
     static constexpr int position(size_t field) {
         int bit = 0;
         for (size_t i = 0;; ++i) {
-            const int component = Order.component_of(Order.letter[i]);
-            const int bits = component < 0 ? 0 : Bits[component];
-            if (bit / word_bits != (bit + bits - 1) / word_bits) bit = (bit / word_bits + 1) * word_bits;
+            if (bit / word_bits != (bit + bits_of(i) - 1) / word_bits)
+                bit = (bit / word_bits + 1) * word_bits;
             if (i == field) return bit;
-            bit += bits;
+            bit += bits_of(i);
         }
     }
-    template <size_t Field> static constexpr int word_of = position(Field) / word_bits;
-    template <size_t Field> static constexpr int bit_of = position(Field) % word_bits;
-    static constexpr size_t word_count = word_of<Order.size - 1> + 1;
+    static constexpr size_t word_count = position(Order.size - 1) / word_bits + 1;
+    static constexpr Word mask(size_t field) {
+        return static_cast<Word>((uint64_t{1} << bits_of(field)) - 1);
+    }
+    // Bits of a sample that have no place.
+    static constexpr int lost_bits(size_t field) { return sizeof(Sample) == 1 ? 8 - bits_of(field) : 0; }
 
-    template <class Source, size_t... I>
-    static void put(uint8_t* out, const Source& source, int group, std::index_sequence<I...>) {
-        std::array<typename Source::lane::number, word_count> words{};
-        ((words[word_of<I>] |= field<I>(source, group) << bit_of<I>), ...);
-        [&]<size_t... W>(std::index_sequence<W...>) { Source::lane::template store<Word>(out, words[W]...); }
-        (std::make_index_sequence<word_count>());
-    }
-    template <size_t I, class Source>
-    static typename Source::lane::number field(const Source& source, int group) {
-        constexpr int component = Order.component_of(Order.letter[I]);
-        if constexpr (component < 0) {
-            return (1 << (word_bits - bit_of<I>)) - 1;
-        } else {
-            constexpr int step = Order.count(component);
-            return source.template get<component, step>(group * step + Order.count(component, I)) >>
-                   (Depth - Bits[component]);
-        }
+    template <class Number> static LANE_INLINE Number ordered(Number w) {
+        if constexpr (BigEndian) return w << 24 | (w & 0xFF00u) << 8 | (w >> 8 & 0xFF00u) | w >> 24;
+        return w;
     }
 
 public:
     static constexpr size_t size = word_count * sizeof(Word);
+    static constexpr size_t size_of(int /*columns*/) { return size; }
+    template <class Lane> static constexpr bool can_read() { return Lane::template loads<Word>(word_count); }
+    template <class Lane> static constexpr bool can_write() {
+        return Lane::template stores<Word>(word_count);
+    }
+
+    template <class Lane> static LANE_INLINE auto read(const uint8_t* in) {
+        const auto words = Lane::template load<Word, word_count>(in);
+        return with_indices<Order.size>([&](auto... i) LANE_INLINE_LAMBDA {
+            return sample_group<Order, typename Lane::template of<Sample>>{{Lane::template as<Sample>(
+                (ordered(words[position(i) / word_bits]) >> position(i) % word_bits & mask(i))
+                << lost_bits(i))...}};
+        });
+    }
+
+    template <class Lane, class Group> static LANE_INLINE void write(uint8_t* out, const Group& group) {
+        std::array<typename Lane::template of<Word>, word_count> words{};
+        with_indices<Order.size>([&](auto... i) LANE_INLINE_LAMBDA {
+            ((words[position(i) / word_bits] = words[position(i) / word_bits] | field<Lane, i>(group)), ...);
+        });
+        with_indices<word_count>(
+            [&](auto... i) LANE_INLINE_LAMBDA { Lane::template store<Word>(out, ordered(words[i])...); });
+    }
+
+private:
+    template <class Lane, size_t I, class Group> static LANE_INLINE auto field(const Group& group) {
+        using word = typename Lane::template of<Word>;
+        constexpr int component = Order.component_of(Order.letter[I]), bit = position(I) % word_bits;
+        if constexpr (component >= 0) {
+            const word sample =
+                Lane::template as<Word>(group.template get<component, Order.count(component, I)>());
+            if constexpr (sizeof(Sample) == 1) return word(sample >> lost_bits(I) << bit);
+            return word((sample & mask(I)) << bit);
+        } else {
+            return Lane::template all<Word>(Order.letter[I] == 'A' ? mask(I) << bit : 0);
+        }
+    }
 };
 
-// The whole row. `count` is the number of samples of the component that has most of them.
-template <class Source, class Group, int Plane = 0>
-void packed_row(row_outputs planes, row_inputs in, int count, const colour_parameters& colours) {
-    constexpr int columns = Group::order.columns();
-    uint8_t* out = planes[Plane];
-    const Source source(in, colours);
-    int group = 0;
-    for (; group < count / columns; group += Source::lane::width, out += Group::size * Source::lane::width)
-        Group::put(out, source, group);
+// Where a row finds or puts groups: in a single plane, or each component in its own.
+using rows_to_read = std::array<const uint8_t*, 3>;
+using rows_to_write = std::array<uint8_t*, 3>;
 
-    // Sizes are whole pairs of columns. What a longer group lacks at the end of a row is zero.
-    if constexpr (columns > 2) {
-        const int rest = count % columns;
-        if (rest == 0) return;
-        using sample = std::remove_cvref_t<decltype(*source.planes[0])>;
-        sample padded[3][columns]{};
-        for (int component = 0; component < 3; ++component) {
-            const int step = Group::order.count(component);
-            std::copy_n(source.planes[component] + group * step, rest * step / columns, padded[component]);
-        }
-        const uint8_t* const last[]{reinterpret_cast<const uint8_t*>(padded[0]),
-                                    reinterpret_cast<const uint8_t*>(padded[1]),
-                                    reinterpret_cast<const uint8_t*>(padded[2])};
-        Group::put(out, Source(last, colours), 0);
+template <class Packing> struct interleaved : Packing {
+    // Without luma, it is the second plane of a semi-planar format.
+    static constexpr int plane = Packing::order.count(0) ? 0 : 1;
+    static constexpr size_t offset(int, int group) { return group * Packing::size; }
+    static constexpr size_t size_of(int p, int columns) { return p == plane ? Packing::size_of(columns) : 0; }
+
+    template <class Lane> static LANE_INLINE auto read(const rows_to_read& in, int group) {
+        return Packing::template read<Lane>(in[plane] + offset(plane, group));
     }
+    template <class Lane, class Group>
+    static LANE_INLINE void write(const rows_to_write& out, int group, const Group& samples) {
+        Packing::template write<Lane>(out[plane] + offset(plane, group), samples);
+    }
+};
+
+template <class Sample, sample_order Order> struct planes {
+    static constexpr auto order = Order.colours();
+    static constexpr size_t offset(int p, int group) { return group * order.count(p) * sizeof(Sample); }
+    static constexpr size_t size_of(int p, int columns) {
+        return (columns * order.count(p) + order.columns() - 1) / order.columns() * sizeof(Sample);
+    }
+    template <class Lane> static constexpr bool can_read() {
+        return Lane::template loads<Sample>(order.columns()) && Lane::template loads<Sample>(order.count(1));
+    }
+    template <class Lane> static constexpr bool can_write() {
+        return Lane::template stores<Sample>(order.columns()) &&
+               Lane::template stores<Sample>(order.count(1));
+    }
+
+    template <class Lane> static LANE_INLINE auto read(const rows_to_read& in, int group) {
+        sample_group<order, typename Lane::template of<Sample>> samples;
+        with_indices<3>([&](auto... p)
+                            LANE_INLINE_LAMBDA { (read_plane<Lane, p>(in, group, samples), ...); });
+        return samples;
+    }
+    template <class Lane, class Group>
+    static LANE_INLINE void write(const rows_to_write& out, int group, const Group& samples) {
+        with_indices<3>([&](auto... p)
+                            LANE_INLINE_LAMBDA { (write_plane<Lane, p>(out, group, samples), ...); });
+    }
+
+private:
+    template <class Lane, int Plane, class Group>
+    static LANE_INLINE void read_plane(const rows_to_read& in, int group, Group& samples) {
+        if constexpr (constexpr size_t turns = order.count(Plane); turns > 0) {
+            const auto loaded = Lane::template load<Sample, turns>(in[Plane] + offset(Plane, group));
+            with_indices<turns>([&](auto... i) LANE_INLINE_LAMBDA {
+                ((samples.samples[order.place(Plane, i)] = loaded[i]), ...);
+            });
+        }
+    }
+    template <class Lane, int Plane, class Group>
+    static LANE_INLINE void write_plane(const rows_to_write& out, int group, const Group& samples) {
+        if constexpr (constexpr size_t turns = order.count(Plane); turns > 0)
+            with_indices<turns>([&](auto... i) LANE_INLINE_LAMBDA {
+                Lane::template store<Sample>(out[Plane] + offset(Plane, group),
+                                             samples.template get<Plane, i>()...);
+            });
+    }
+};
+
+// The samples as they are.
+struct same_colours {
+    explicit same_colours(const colour_parameters&) {}
+    template <class Lane, class Group> LANE_INLINE const Group& change(const Group& samples) const {
+        return samples;
+    }
+};
+
+// Groups from `first` to `end`, or to where no whole lane is left.
+template <class Lane, class From, class Change, class To>
+LANE_INLINE int convert_groups(const rows_to_write out, const rows_to_read in, int first, int end,
+                               const colour_parameters& colours) {
+    const Change change(colours); // has copies, which no store to a row can change
+    int group = first;
+    for (; group + Lane::width <= end; group += Lane::width)
+        To::template write<Lane>(out, group,
+                                 change.template change<Lane>(From::template read<Lane>(in, group)));
+    return group;
 }
 
-// As compilers make no vector instructions for pixels of three bytes, this makes planes of some columns
-// first.
-template <class Source, class Group>
-void packed_row_by_planes(row_outputs out, row_inputs in, int count, const colour_parameters& colours) {
-    constexpr int columns = 512;
-    uint8_t made[3][columns];
-    uint8_t* const planes[]{made[0], made[1], made[2]};
-    for (int first = 0; first < count; first += columns) {
-        const int width = std::min(columns, count - first);
-        const uint8_t* const from[]{in[0] + first, in[1] + first, in[2] + first};
-        planar_row<Source, uint8_t>(planes, from, width, colours);
-        uint8_t* const to[]{out[0] + first * Group::size};
-        packed_row<samples_of_planes<typename Source::lane, uint8_t>, Group>(to, planes, width, colours);
-    }
+// The end of a row, or the whole. What a begun group lacks is zero.
+template <class From, class Change, class To>
+void convert_rest(rows_to_write out, rows_to_read in, int first, int count,
+                  const colour_parameters& colours) {
+    constexpr int columns = std::max(From::order.columns(), To::order.columns());
+    const int end = count / columns, rest = count % columns;
+    convert_groups<one_sample, From, Change, To>(out, in, first, end, colours);
+    if (columns == 1 || rest == 0) return;
+
+    constexpr size_t longest = 64;
+    uint8_t begun[3][longest]{}, made[3][longest];
+    for (int p = 0; p < 3; ++p)
+        if (const size_t size = From::size_of(p, rest))
+            std::memcpy(begun[p], in[p] + From::offset(p, end), size);
+    convert_groups<one_sample, From, Change, To>({made[0], made[1], made[2]}, {begun[0], begun[1], begun[2]},
+                                                 0, 1, colours);
+    for (int p = 0; p < 3; ++p)
+        if (const size_t size = To::size_of(p, rest)) std::memcpy(out[p] + To::offset(p, end), made[p], size);
+}
+
+// `count` is the number of samples of the component that has most of them.
+template <class Lane, class From, class Change, class To>
+void convert_row(row_outputs to, row_inputs from, int count, const colour_parameters& colours) {
+    constexpr int columns = std::max(From::order.columns(), To::order.columns());
+    const rows_to_write out{to[0], to[1], to[2]};
+    const rows_to_read in{from[0], from[1], from[2]};
+    int first = 0;
+    if constexpr (Lane::width > 1)
+        first = convert_groups<Lane, From, Change, To>(out, in, 0, count / columns, colours);
+    convert_rest<From, Change, To>(out, in, first, count, colours);
 }

@@ -2,9 +2,17 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
+#include <bit>
+#include <cstddef>
 #include <cstdint>
 #include <cstring>
 #include <type_traits>
+#include <utility>
+
+// A building block that is not inlined spills its registers. The second form is for lambdas.
+#define LANE_INLINE __attribute__((always_inline)) inline
+#define LANE_INLINE_LAMBDA __attribute__((always_inline))
 
 // One row of each plane. Those that a row template does not use may be null.
 using row_inputs = const uint8_t* const*;
@@ -23,14 +31,34 @@ template <int Bits> struct sample_numbers {
 struct one_sample {
     static constexpr int width = 1;
     using number = int32_t;
+    using small = int16_t; // of which vectors hold most, for colours of 8 bits
     using real = float;
+    template <class Sample> using of = Sample; // what samples are loaded into
 
-    // Every Step-th sample from p on.
-    template <int Step = 1, class Sample> static Sample load(const Sample* p) { return *p; }
+    template <class Sample> static constexpr bool loads(size_t) { return true; }
+    template <class Sample> static constexpr bool stores(size_t) { return true; }
 
-    // Writes the numbers in turn: the first ones of all, the second ones of all and so on. Hosts may hand
-    // out any address. One word for all of them is what lets compilers turn a row into vector instructions.
-    template <class Sample, class... Numbers> static void store(uint8_t* out, Numbers... numbers) {
+    // Every Step-th sample from p on, which may be an odd address.
+    template <int Step = 1, class Sample> static Sample load(const Sample* p) { return load<Sample>(p); }
+    template <class Sample> static LANE_INLINE Sample load(const void* p) {
+        Sample sample;
+        std::memcpy(&sample, p, sizeof sample);
+        return sample;
+    }
+
+    // Numbers that come in turn: the first ones of all, the second ones of all and so on.
+    template <class Sample, size_t Turns>
+    static LANE_INLINE std::array<Sample, Turns> load(const uint8_t* in) {
+        return [&]<size_t... I>(std::index_sequence<I...>) LANE_INLINE_LAMBDA {
+            return std::array{load<Sample>(static_cast<const void*>(in + I * sizeof(Sample)))...};
+        }
+        (std::make_index_sequence<Turns>());
+    }
+
+    // Writes the numbers in turn, to any address. One word for all of them is what lets compilers turn a row
+    // into vector instructions.
+    template <class Sample, class... Numbers>
+    static LANE_INLINE void store(uint8_t* out, Numbers... numbers) {
         constexpr size_t size = sizeof(Sample) * sizeof...(Numbers);
         if constexpr (std::is_integral_v<Sample> && (size == 2 || size == 4 || size == 8)) {
             using word_t =
@@ -66,6 +94,28 @@ struct one_sample {
     static int32_t high_product(int32_t value, int16_t high, int16_t low, int shift) {
         const auto narrow = static_cast<int16_t>(value);
         return (narrow * high + upper_half(narrow, low)) >> (16 - shift);
+    }
+
+    static int16_t high_product(int16_t value, int16_t factor, int shift) {
+        return high_product(value, factor, 0, shift);
+    }
+
+    template <class To, class Number> static To as(Number value) { return static_cast<To>(value); }
+    template <class Sample> static Sample all(Sample value) { return value; }
+    static int16_t to_small(uint8_t sample) { return sample; }
+    static uint8_t to_sample(int16_t value) { return static_cast<uint8_t>(value); }
+
+    template <class Sample> static float to_real(Sample sample) { return sample; }
+    // Of what is no number, the first of two that are compared is lost.
+    static float clip(float value, float black, float white) {
+        value = value > black ? value : black;
+        return value < white ? value : white;
+    }
+    // To the nearest number, halves to even. The sum has no room for a fraction, so that its last bits are
+    // the number.
+    static int32_t nearest(float value) {
+        constexpr float no_fraction = 3 << 22;
+        return std::bit_cast<int32_t>(value + no_fraction) - std::bit_cast<int32_t>(no_fraction);
     }
 
 private:

@@ -1,0 +1,94 @@
+// Writes down many cells at once: all ways between lists of packings.
+#pragma once
+
+#include "convert/colour_changes.hpp"
+#include "convert/conversion_cells.hpp"
+#include "convert/packing_rows.hpp"
+#include "convert/sse2_lane.hpp"
+
+#include <span>
+
+template <class From, class Change, class To> consteval row_forms row_from() {
+    if constexpr (From::template can_read<eight_samples>() && To::template can_write<eight_samples>())
+        return {convert_row<one_sample, From, Change, To>, convert_row<eight_samples, From, Change, To>};
+    else
+        return {convert_row<one_sample, From, Change, To>};
+}
+
+// What lies in memory like this, under its name.
+template <colour_model Model, packing_t Name, class Packing> struct packed {
+    using sample = typename Packing::sample;
+    using rows = interleaved<Packing>;
+    static constexpr cell_end end{Model, Name};
+    static constexpr uint8_t bits = sizeof(sample) == 2 ? 16 : 8;
+    static constexpr bool luma_passes = Packing::order.count(0) == 0;
+    static constexpr auto order = Packing::order;
+};
+// Planes with the samples of one packing.
+template <class Packed, colour_model Model = Packed::end.model> struct planes_of : Packed {
+    using rows = planes<typename Packed::sample, Packed::order>;
+    static constexpr cell_end end{Model, packing_t::planar};
+};
+
+template <class... Ends> struct list {};
+
+template <size_t... Count> consteval auto join(const std::array<conversion_cell, Count>&... parts) {
+    std::array<conversion_cell, (0 + ... + Count)> all{};
+    auto* next = all.data();
+    ((next = std::copy(parts.begin(), parts.end(), next)), ...);
+    return all;
+}
+
+template <class From, class To> consteval auto repack() {
+    if constexpr (std::is_same_v<From, To>)
+        return std::array<conversion_cell, 0>{};
+    else
+        return std::array{conversion_cell{From::end,
+                                          To::end,
+                                          From::bits,
+                                          row_from<typename From::rows, same_colours, typename To::rows>(),
+                                          {},
+                                          From::luma_passes}};
+}
+// From each to all others.
+template <class... Ends> consteval auto repack_all(list<Ends...>) {
+    const auto from = []<class From>(list<From>) { return join(repack<From, Ends>()...); };
+    return join(from(list<Ends>())...);
+}
+// To planes and back.
+template <class... Ends> consteval auto repack_planes(list<Ends...>) {
+    return join(repack<Ends, planes_of<Ends>>()..., repack<planes_of<Ends>, Ends>()...);
+}
+
+// Between YUV and RGB of 8 bits, by fixed-point and by real numbers.
+template <class From, class To> consteval conversion_cell change_model() {
+    constexpr bool to_rgb = To::end.model == colour_model::rgb;
+    using fixed = std::conditional_t<to_rgb, fixed_rgb_of_yuv, fixed_yuv_of_rgb>;
+    using real = real_change<std::conditional_t<to_rgb, real_rgb_of_yuv, real_yuv_of_rgb>,
+                             as_samples<uint8_t>, as_samples<uint8_t>>;
+    return {From::end, To::end, 8, row_from<typename From::rows, fixed, typename To::rows>(),
+            row_from<typename From::rows, real, typename To::rows>()};
+}
+template <class... Ends, class Other> consteval auto change_model_to_and_from(list<Ends...>, Other) {
+    return std::array{change_model<Ends, Other>()..., change_model<Other, Ends>()...};
+}
+
+using argb_pixels = packed<colour_model::rgb, packing_t::argb, whole_samples<uint8_t, "ARGB">>;
+using bgra_pixels = packed<colour_model::rgb, packing_t::bgra, whole_samples<uint8_t, "BGRA">>;
+using all_rgb_pixels =
+    list<argb_pixels, bgra_pixels,                                                                     //
+         packed<colour_model::rgb, packing_t::rgba, whole_samples<uint8_t, "RGB0">>,                   //
+         packed<colour_model::rgb, packing_t::bgr4, whole_samples<uint8_t, "BGR0">>,                   //
+         packed<colour_model::rgb, packing_t::bgr3, whole_samples<uint8_t, "BGR">>,                    //
+         packed<colour_model::rgb, packing_t::rgb24, whole_samples<uint8_t, "RGB">>,                   //
+         packed<colour_model::rgb, packing_t::r555, bit_fields<uint8_t, uint16_t, {5, 5, 5}, "BGR0">>, //
+         packed<colour_model::rgb, packing_t::r565, bit_fields<uint8_t, uint16_t, {5, 6, 5}, "BGR">>>;
+
+using ayuv_pixels = packed<colour_model::yuv, packing_t::ayuv, whole_samples<uint8_t, "AYUV">>;
+using vuya_pixels = packed<colour_model::yuv, packing_t::vuya, whole_samples<uint8_t, "VUYA">>;
+
+// The parts of the table.
+std::span<const conversion_cell> rgb_cells();
+std::span<const conversion_cell> yuv_cells();
+std::span<const conversion_cell> colour_cells();
+std::span<const conversion_cell> xyz_cells();

@@ -1,0 +1,51 @@
+// Between YUV and RGB, from and to floats, and between two descriptions of colours.
+#include "convert/cell_lists.hpp"
+#include "convert/colour_rows.hpp"
+
+namespace {
+
+using enum colour_model;
+using enum packing_t;
+using u8 = uint8_t;
+using u16 = uint16_t;
+
+using yuv_planes = planes_of<vuya_pixels>;
+using rgb_planes = planes_of<bgra_pixels>;
+
+using b32f_pixels = packed<rgb, b32f, whole_samples<float, "BGRA">>;
+using y32f_pixels = packed<yuv, y32f, whole_samples<float, "VUYA">>;
+
+template <class Colours, class From, class To> consteval conversion_cell real() {
+    const auto kind = []<class End>(End) {
+        if constexpr (std::is_same_v<typename End::sample, float>)
+            return as_floats<End::end.model>();
+        else
+            return as_samples<typename End::sample>();
+    };
+    using change = real_change<Colours, decltype(kind(From())), decltype(kind(To()))>;
+    return {From::end, To::end, std::max(From::bits, To::bits),
+            row_from<typename From::rows, change, typename To::rows>()};
+}
+
+using deep_yuv = planes_of<packed<yuv, y416, whole_samples<u16, "UYVA">>>;
+using deep_rgb = planes_of<packed<rgb, b64a, whole_samples<u16, "BGRA">>>;
+using rgb30be_pixels = packed<rgb, rgb30be, bit_fields<u16, uint32_t, {10, 10, 10}, "0RGB", true>>;
+
+constexpr auto cells = join(
+    change_model_to_and_from(all_rgb_pixels(), yuv_planes()),
+    std::array{
+        change_model<rgb_planes, yuv_planes>(), change_model<yuv_planes, rgb_planes>(),
+        real<real_rgb_of_yuv, deep_yuv, deep_rgb>(), real<real_yuv_of_rgb, deep_rgb, deep_yuv>(),
+        real<real_rgb_of_yuv, deep_yuv, rgb30be_pixels>(), real<real_yuv_of_rgb, rgb30be_pixels, deep_yuv>(),
+        real<same_real_colours, rgb_planes, b32f_pixels>(),
+        real<same_real_colours, b32f_pixels, rgb_planes>(),
+        real<same_real_colours, yuv_planes, y32f_pixels>(),
+        real<same_real_colours, y32f_pixels, yuv_planes>(), real<real_rgb_of_yuv, yuv_planes, b32f_pixels>(),
+        real<real_yuv_of_rgb, b32f_pixels, yuv_planes>(), real<real_rgb_of_yuv, y32f_pixels, b32f_pixels>(),
+        real<real_yuv_of_rgb, b32f_pixels, y32f_pixels>()},
+    change_model_to_and_from(list<argb_pixels, bgra_pixels>(), ayuv_pixels()),
+    change_model_to_and_from(list<argb_pixels, bgra_pixels>(), vuya_pixels()));
+
+} // namespace
+
+std::span<const conversion_cell> colour_cells() { return cells; }
