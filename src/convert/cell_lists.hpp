@@ -8,11 +8,30 @@
 
 #include <span>
 
+template <class Change> constexpr bool is_real = false;
+template <class... Kinds> constexpr bool is_real<real_change<Kinds...>> = true;
+
+// By measurement, compilers make as good a row where every group becomes one number in memory, of at most 4
+// bytes. Pixels of three bytes they take apart better, but cannot do more with.
+template <class From, class Change, class To> consteval bool is_left_to_compilers() {
+    constexpr bool same = std::is_same_v<Change, same_colours>;
+    constexpr auto has_three_bytes = [](auto end) { return end.turns == 3 && end.element_size == 1; };
+    constexpr auto is_unusual = [](auto end) { return end.is_big_endian || end.has_floats; };
+    if (is_unusual(From()) || is_unusual(To())) return false;
+    if (std::is_same_v<From, To>) return true;
+    if (has_three_bytes(From())) return same;
+    if (has_three_bytes(To())) return same && From::turns > 1;
+    if (is_real<Change> && From::element_size == 1) return false;
+    return From::turns * From::element_size <= 4 && (To::turns == 1 || To::turns * To::element_size == 2);
+}
+
 template <class From, class Change, class To> consteval row_forms row_from() {
-    if constexpr (From::template can_read<eight_samples>() && To::template can_write<eight_samples>())
-        return {convert_row<one_sample, From, Change, To>, convert_row<eight_samples, From, Change, To>};
+    constexpr conversion_row plain = convert_row<one_sample, From, Change, To>;
+    if constexpr (is_left_to_compilers<From, Change, To>() || !From::template can_read<eight_samples>() ||
+                  !To::template can_write<eight_samples>())
+        return {plain};
     else
-        return {convert_row<one_sample, From, Change, To>};
+        return {plain, convert_row<eight_samples, From, Change, To>};
 }
 
 // What lies in memory like this, under its name.

@@ -32,6 +32,10 @@ using deep_rgb = planes_of<packed<rgb, b64a, whole_samples<u16, "BGRA">>>;
 using rgb30be_pixels = packed<rgb, rgb30be, bit_fields<u16, uint32_t, {10, 10, 10}, "0RGB", true>>;
 
 constexpr auto cells = join(
+    std::array<conversion_cell, 4>{{{yuv_planes::end, yuv_planes::end, 8, {matrix_row<u8>}},
+                                    {yuv_planes::end, yuv_planes::end, 16, {matrix_row<u16>}},
+                                    {rgb_planes::end, rgb_planes::end, 8, {matrix_row<u8>}},
+                                    {rgb_planes::end, rgb_planes::end, 16, {matrix_row<u16>}}}},
     change_model_to_and_from(all_rgb_pixels(), yuv_planes()),
     std::array{
         change_model<rgb_planes, yuv_planes>(), change_model<yuv_planes, rgb_planes>(),

@@ -126,7 +126,7 @@ template <class Sample> struct as_samples {
         return Lane::to_real(sample);
     }
     template <class Lane, int Component> static LANE_INLINE auto write(typename Lane::real value) {
-        return static_cast<typename Lane::template of<Sample>>(Lane::nearest(value));
+        return Lane::template nearest<Sample>(value);
     }
 };
 template <colour_model Model> struct as_floats {

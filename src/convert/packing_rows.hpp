@@ -86,7 +86,10 @@ template <> constexpr float opaque<float> = 1;
 template <class Sample, sample_order Order, int Shift = 0, bool BigEndian = false> struct whole_samples {
     using sample = Sample;
     static constexpr auto order = Order;
-    static constexpr size_t size = Order.size * sizeof(Sample);
+    // The numbers in memory that make a group.
+    static constexpr size_t turns = Order.size, element_size = sizeof(Sample);
+    static constexpr bool is_big_endian = BigEndian, has_floats = std::is_same_v<Sample, float>;
+    static constexpr size_t size = turns * element_size;
     static constexpr size_t size_of(int /*columns*/) { return size; }
     template <class Lane> static constexpr bool can_read() {
         return Lane::template loads<Sample>(Order.size);
@@ -173,7 +176,9 @@ private:
     }
 
 public:
-    static constexpr size_t size = word_count * sizeof(Word);
+    static constexpr size_t turns = word_count, element_size = sizeof(Word);
+    static constexpr bool is_big_endian = BigEndian, has_floats = false;
+    static constexpr size_t size = turns * element_size;
     static constexpr size_t size_of(int /*columns*/) { return size; }
     template <class Lane> static constexpr bool can_read() { return Lane::template loads<Word>(word_count); }
     template <class Lane> static constexpr bool can_write() {
@@ -233,6 +238,8 @@ template <class Packing> struct interleaved : Packing {
 };
 
 template <class Sample, sample_order Order> struct planes {
+    static constexpr size_t turns = 1, element_size = sizeof(Sample);
+    static constexpr bool is_big_endian = false, has_floats = false;
     static constexpr auto order = Order.colours();
     static constexpr size_t offset(int p, int group) { return group * order.count(p) * sizeof(Sample); }
     static constexpr size_t size_of(int p, int columns) {
@@ -292,6 +299,7 @@ LANE_INLINE int convert_groups(const rows_to_write out, const rows_to_read in, i
                                const colour_parameters& colours) {
     const Change change(colours); // has copies, which no store to a row can change
     int group = first;
+    ROWS_LIE_APART
     for (; group + Lane::width <= end; group += Lane::width)
         To::template write<Lane>(out, group,
                                  change.template change<Lane>(From::template read<Lane>(in, group)));

@@ -14,6 +14,13 @@
 #define LANE_INLINE __attribute__((always_inline)) inline
 #define LANE_INLINE_LAMBDA __attribute__((always_inline))
 
+// For a loop whose stores change nothing that it loads: it needs no second form for rows that overlap.
+#ifdef __clang__
+#define ROWS_LIE_APART _Pragma("clang loop vectorize(assume_safety)")
+#else
+#define ROWS_LIE_APART _Pragma("GCC ivdep")
+#endif
+
 // One row of each plane. Those that a row template does not use may be null.
 using row_inputs = const uint8_t* const*;
 using row_outputs = uint8_t* const*;
@@ -113,9 +120,10 @@ struct one_sample {
     }
     // To the nearest number, halves to even. The sum has no room for a fraction, so that its last bits are
     // the number.
-    static int32_t nearest(float value) {
+    template <class Sample> static Sample nearest(float value) {
         constexpr float no_fraction = 3 << 22;
-        return std::bit_cast<int32_t>(value + no_fraction) - std::bit_cast<int32_t>(no_fraction);
+        return static_cast<Sample>(std::bit_cast<int32_t>(value + no_fraction) -
+                                   std::bit_cast<int32_t>(no_fraction));
     }
 
 private:

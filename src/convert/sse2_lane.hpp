@@ -153,9 +153,11 @@ struct eight_samples {
             return f32x4(_mm_min_ps(_mm_max_ps(v, _mm_set1_ps(black)), _mm_set1_ps(white)));
         });
     }
-    // To the nearest number, halves to even.
-    static LANE_INLINE u16x8 nearest(real value) {
-        return as<uint16_t>(word{u32x4(_mm_cvtps_epi32(value.low)), u32x4(_mm_cvtps_epi32(value.high))});
+    // To the nearest number, halves to even. The value has to be in the sample's range.
+    template <class Sample> static LANE_INLINE u16x8 nearest(real value) {
+        const __m128i low = _mm_cvtps_epi32(value.low), high = _mm_cvtps_epi32(value.high);
+        if constexpr (sizeof(Sample) == 1) return u16x8(_mm_packs_epi32(low, high));
+        return as<Sample>(word{u32x4(low), u32x4(high)});
     }
 
 private:
