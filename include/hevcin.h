@@ -85,12 +85,12 @@ struct video_stream_t {
 /* Bits stay until the host clears them, or until the push after a picture; while one of them would stop a
  * push, further pushes take nothing. */
 enum hevcin_status {
-    HEVCIN_STATUS_STOPPED = 0x1,      /* the push stopped because of one of the bits below */
-    HEVCIN_STATUS_ERROR = 0x2,        /* a parameter set is damaged or refused, a unit is of no known type, or
-                                       * memory is short. Clear it and push on. Lost slices and damage inside
-                                       * of pictures do not show here, but only reach "error_callback" */
-    HEVCIN_STATUS_SPS = 0x100,        /* a sequence parameter set was read; stops only before CMD_START */
-    HEVCIN_STATUS_PPS = 0x800,        /* a picture parameter set was read; stops only before CMD_START */
+    HEVCIN_STATUS_STOPPED = 0x1, /* the push stopped because of one of the bits below */
+    HEVCIN_STATUS_ERROR = 0x2,   /* a parameter set is damaged or refused, a unit has an unspecified type, or
+                                  * memory is short. Clear it and push on. Lost slices and damage inside of
+                                  * pictures only reach "error_callback" and `damaged` of picture_frame_info */
+    HEVCIN_STATUS_SPS = 0x100,   /* a sequence parameter set was read; stops only before CMD_START */
+    HEVCIN_STATUS_PPS = 0x800,   /* a picture parameter set was read; stops only before CMD_START */
     HEVCIN_STATUS_PICTURE = 0x100000, /* a picture is held for output, until the next push */
     HEVCIN_STATUS_SEI = 0x4000000     /* SEI messages were read, or came with the held picture */
 };
