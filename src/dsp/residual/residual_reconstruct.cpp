@@ -16,22 +16,24 @@ constexpr transform_kind kind_of(uint8_t log2_size, uint8_t c_idx, bool intra) {
     return intra && c_idx == 0 ? dst_4x4 : dct_4x4;
 }
 
-// The flat factor of 16 is part of the shift.
-int right_shift(const scaling_list_view& view, const dequant_params& params) {
-    return params.bd_shift - (view.enabled ? 0 : 4);
-}
+// Without scaling lists, the flat factor of 16 is part of the shift.
+int flat_shift(const dequant_params& params) { return params.bd_shift - 4; }
 
 } // namespace
 
 void residual_reconstruct(const int16_t* levels, uint64_t coded, void* dst, const scaling_list_view& view,
                           const dequant_params& params, uint8_t log2_size, uint16_t stride, uint8_t c_idx,
                           bool intra, bool transform_skip, uint8_t bit_depth) {
-    const int size = log2_size - 2, row = bit_depth - 8, matrix = scaling_matrix_id_table[c_idx][size][intra];
+    const int size = log2_size - 2, row = bit_depth - 8;
     alignas(32) int16_t block[32 * residual_block_stride];
     const auto scale = [&](uint64_t rows) {
-        residual_kernels.dequant_table[view.enabled][size](
-            levels, block, rows, params.level_scale, params.qp_per, right_shift(view, params),
-            view.dc_factors[size][matrix], view.factors[size][matrix]);
+        if (!view.enabled)
+            return residual_kernels.dequant_table[0][size](levels, block, rows, params.level_scale,
+                                                           params.qp_per, flat_shift(params), 0, nullptr);
+        const int matrix = scaling_matrix_id_table[c_idx][size][intra];
+        residual_kernels.dequant_table[1][size](levels, block, rows, params.level_scale, params.qp_per,
+                                                params.bd_shift, view.dc_factors[size][matrix],
+                                                view.factors[size][matrix]);
     };
     if (transform_skip) {
         scale(~uint64_t{0}); // what comes now looks at every row
@@ -51,10 +53,13 @@ void residual_reconstruct_dc(const int16_t* levels, uint64_t coded, void* dst, c
         return residual_reconstruct(levels, coded, dst, view, params, log2_size, stride, c_idx, intra,
                                     transform_skip, bit_depth);
 
-    const int size = log2_size - 2, matrix = scaling_matrix_id_table[c_idx][size][intra];
-    const int right = right_shift(view, params);
+    int right = flat_shift(params);
     int64_t factor = 1;
-    if (view.enabled) factor = log2_size < 4 ? view.factors[size][matrix][0] : view.dc_factors[size][matrix];
+    if (view.enabled) {
+        const int size = log2_size - 2, matrix = scaling_matrix_id_table[c_idx][size][intra];
+        right = params.bd_shift;
+        factor = size < 2 ? view.factors[size][matrix][0] : view.dc_factors[size][matrix];
+    }
     const int64_t coefficient =
         (factor * (params.level_scale << params.qp_per) * levels[0] + (1 << (right - 1))) >> right;
 
