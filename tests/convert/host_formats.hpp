@@ -1,6 +1,8 @@
 // Pixel formats as a host knows them: where each component lies in memory.
 #pragma once
 
+#include "convert/format_layout.hpp"
+
 #include <string>
 #include <vector>
 
@@ -8,6 +10,7 @@ struct component_place {
     int plane = 0, byte = 0; // in the first group of the plane
     int bytes = 1;           // of the little-endian word that holds it
     int shift = 0, bits = 8; // 32 bits: a float
+    bool big_endian = false;
 };
 
 struct plane_size {
@@ -16,17 +19,17 @@ struct plane_size {
 };
 
 struct host_format {
-    std::string fourcc;
-    bool rgb;
+    std::string name; // a FourCC, or that of a format for callers inside the library
+    colour_model model;
     std::vector<plane_size> planes;
-    std::vector<component_place> components; // Y, Cb, Cr or R, G, B
+    std::vector<component_place> components; // Y, Cb, Cr or R, G, B or X', Y', Z'
 
     int row_bytes(int plane, int width) const {
         return (width + planes[plane].columns - 1) / planes[plane].columns * planes[plane].bytes;
     }
 };
 
-// Every format that decoded pictures convert to.
+// Every format that there is.
 inline std::vector<host_format> host_formats() {
     const auto bytes = [](int a, int b, int c) {
         return std::vector<component_place>{{0, a}, {0, b}, {0, c}};
@@ -44,7 +47,7 @@ inline std::vector<host_format> host_formats() {
         return std::vector<component_place>{
             {0, 0, size, 0, bits}, {cb, 0, size, 0, bits}, {cr, 0, size, 0, bits}};
     };
-    constexpr bool yuv = false, rgb = true;
+    using enum colour_model;
 
     std::vector<host_format> formats{
         {"UYVY", yuv, {{2, 4}}, bytes(1, 0, 2)},
@@ -92,10 +95,23 @@ inline std::vector<host_format> host_formats() {
         {"R565", rgb, {{1, 2}}, {{0, 0, 2, 11, 5}, {0, 0, 2, 5, 6}, {0, 0, 2, 0, 5}}},
         {"b64a", rgb, {{1, 8}}, words(4, 2, 0)},
         {"B32F", rgb, {{1, 16}}, floats(8, 4, 0)},
+        {"rgb24", rgb, {{1, 3}}, bytes(0, 1, 2)},
+        {"rgb30le", rgb, {{1, 4}}, {{0, 0, 4, 2, 10}, {0, 0, 4, 12, 10}, {0, 0, 4, 22, 10}}},
+        {"bgr30le", rgb, {{1, 4}}, {{0, 0, 4, 22, 10}, {0, 0, 4, 12, 10}, {0, 0, 4, 2, 10}}},
+        {"rgb30be",
+         rgb,
+         {{1, 4}},
+         {{0, 0, 4, 2, 10, true}, {0, 0, 4, 12, 10, true}, {0, 0, 4, 22, 10, true}}},
+        {"argb64be", rgb, {{1, 8}}, {{0, 2, 2, 0, 16, true}, {0, 4, 2, 0, 16, true}, {0, 6, 2, 0, 16, true}}},
         {"R30P", rgb, {{1, 2}, {1, 2}, {1, 2}}, three_planes(10, 1, 2)},
         {"R36P", rgb, {{1, 2}, {1, 2}, {1, 2}}, three_planes(12, 1, 2)},
         {"R42P", rgb, {{1, 2}, {1, 2}, {1, 2}}, three_planes(14, 1, 2)},
         {"R48P", rgb, {{1, 2}, {1, 2}, {1, 2}}, three_planes(16, 1, 2)},
+
+        {"XYZ\x08", xyz, {{1, 3}}, bytes(0, 1, 2)},
+        {"XYZ\x0C", xyz, {{1, 6}}, {{0, 0, 2, 0, 12}, {0, 2, 2, 0, 12}, {0, 4, 2, 0, 12}}},
+        {"PXY\x08", xyz, {{}, {}, {}}, three_planes(8, 1, 2)},
+        {"PXY\x0C", xyz, {{1, 2}, {1, 2}, {1, 2}}, three_planes(12, 1, 2)},
     };
     for (const char* name : {"I420", "IYUV", "IMC3", "IMC4"})
         formats.push_back({name, yuv, {{1, 1}, {2, 1, 2}, {2, 1, 2}}, three_planes(8, 1, 2)});

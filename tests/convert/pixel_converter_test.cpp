@@ -73,7 +73,7 @@ public:
     host_picture(const host_format& format, int width, int height) : format_(format) {
         record.width = width;
         record.height = height;
-        record.fourcc = code_of(format.fourcc);
+        if (format.name.size() == 4) record.fourcc = code_of(format.name);
         for (size_t p = 0; p < format.planes.size(); ++p) {
             const int stride = format.row_bytes(p, width) + gap;
             memory[p].assign(1 + stride * (height / format.planes[p].rows), untouched);
@@ -82,6 +82,24 @@ public:
         }
     }
 
+    // With all that a source may hold: samples in the lower bits of a word have their depth, and real numbers
+    // may be anything.
+    void fill(std::mt19937& random) {
+        const component_place& place = format_.components[0];
+        const uint32_t word = (1u << place.bits % 32) - 1;
+        const uint32_t mask = place.bytes == 2 && place.shift == 0 ? word << 16 | word : ~0u;
+        for (size_t p = 0; p < format_.planes.size(); ++p)
+            for (uint32_t y = 0; y < record.height / format_.planes[p].rows; ++y) {
+                uint8_t* row = record.planes[p] + y * record.strides[p];
+                const int size = format_.row_bytes(p, static_cast<int>(record.width));
+                for (int i = 0; i < size; i += 4) {
+                    uint32_t value = random() & mask;
+                    if (place.bits == 32 && random() % 8)
+                        value = std::bit_cast<uint32_t>(static_cast<float>(value) / 3e9f - 0.2f);
+                    std::memcpy(row + i, &value, std::min(4, size - i));
+                }
+            }
+    }
     bool is_untouched() const {
         return std::all_of(memory.begin(), memory.end(), [](const auto& plane) {
             return std::all_of(plane.begin(), plane.end(), [](uint8_t byte) { return byte == untouched; });
@@ -104,8 +122,42 @@ public:
                                group * format_.planes[place.plane].bytes + place.byte;
         uint32_t word = 0;
         std::memcpy(&word, bytes, place.bytes);
-        if (place.bits == 32) return std::bit_cast<float>(word) * 255 + (c && !format_.rgb ? 128 : 0);
+        if (place.big_endian) word = __builtin_bswap32(word) >> (32 - 8 * place.bytes);
+        if (place.bits == 32)
+            return std::bit_cast<float>(word) * 255 + (c && format_.model == colour_model::yuv ? 128 : 0);
         return (word >> place.shift & ((1u << place.bits) - 1)) * std::exp2(8 - place.bits);
+    }
+
+    frame_descriptor describe() const {
+        frame_descriptor frame;
+        if (format_.name.size() == 4) {
+            EXPECT_TRUE(describe_frame(record, frame)) << format_.name;
+            return frame;
+        }
+        frame.format = {
+            .layout = find_format(format_.name)->layout, .width = record.width, .height = record.height};
+        frame.planes = {record.planes[0]};
+        frame.strides = {record.strides[0]};
+        return frame;
+    }
+
+    // The first bytes of the planes: a group of each, or more of the only one.
+    samples groups(size_t count) const {
+        samples result;
+        for (size_t p = 0; p < format_.planes.size(); ++p) {
+            const size_t size = format_.planes.size() == 1 ? count : format_.planes[p].bytes;
+            result.insert(result.end(), record.planes[p], record.planes[p] + size);
+        }
+        return result;
+    }
+    // Fills the picture with such groups.
+    void repeat(const samples& groups) {
+        auto group = groups.begin();
+        for (size_t p = 0; p < format_.planes.size(); group += format_.planes[p++].bytes)
+            for (uint32_t y = 0; y < record.height / format_.planes[p].rows; ++y)
+                for (int i = 0; i < format_.row_bytes(p, static_cast<int>(record.width)); ++i)
+                    record.planes[p][y * record.strides[p] + i] =
+                        static_cast<uint8_t>(group[i % format_.planes[p].bytes]);
     }
 
     samples bytes(int count, int plane = 0) const {
@@ -124,8 +176,7 @@ private:
 // With the levels and colours of the source.
 conversion_result run(pixel_converter_c& converter, const host_picture& out, const frame_descriptor& source,
                       const conversion_options& options = {}) {
-    frame_descriptor destination;
-    if (!describe_frame(out.record, destination)) return conversion_result::refused;
+    frame_descriptor destination = out.describe();
     destination.format.full_range = source.format.full_range;
     destination.format.colour = source.format.colour;
     return converter.run(destination, source, options);
@@ -137,7 +188,7 @@ conversion_result run(const host_picture& out, const frame_descriptor& source) {
 
 const host_format& format_of(const std::string& fourcc) {
     static const std::vector<host_format> formats = host_formats();
-    return *std::find_if(formats.begin(), formats.end(), [&](const auto& f) { return f.fourcc == fourcc; });
+    return *std::find_if(formats.begin(), formats.end(), [&](const auto& f) { return f.name == fourcc; });
 }
 
 samples first_bytes(const std::string& fourcc, const planar_picture& picture, int count, int plane = 0) {
@@ -190,6 +241,51 @@ TEST(PixelConverter, PacksKnownColours) {
     samples expected(16);
     for (int i = 0; i < 16; ++i) expected[i] = v210[i / 4] >> i % 4 * 8 & 255;
     EXPECT_EQ(first_bytes("v210", deep, 16), expected);
+}
+
+// One group of pixels in each plane after the other, as it lies in memory.
+TEST(PixelConverter, ConvertsKnownBytes) {
+    const struct {
+        const char* from;
+        samples source;
+        const char* to;
+        samples expected;
+        int tolerance = 0;
+        conversion_options options{};
+        int width = 8;
+    } cases[]{
+        {"BGRA", {0x32, 0x64, 0xC8, 7}, "I444", {118, 91, 180}, 1},
+        {"BGRA", {0x32, 0x64, 0xC8, 7}, "I444", {118, 92, 180}, 1, {.use_float = true}},
+        {"BGRA", {0x32, 0x64, 0xC8, 7}, "VUYA", {0xB4, 0x5B, 0x76, 7}},
+        {"BGRA", {0x32, 0x64, 0xC8, 7}, "NV12", {0x76, 0x5B, 0xB4}},
+        {"BGRA", {200, 100, 50, 7}, "R565", {0x39, 0x33}},
+        {"BGRA", {200, 100, 50, 7}, "RGBA", {50, 100, 200, 0}},
+        {"RGBA", {50, 100, 200, 7}, "BGRA", {200, 100, 50, 255}},
+        {"ARGB", {7, 50, 100, 200}, "BGRA", {200, 100, 50, 7}},
+        {"R565", {0x39, 0x33}, "BGR3", {0xC8, 0x64, 0x30}},
+        {"R555", {0xFF, 0x7F}, "BGR3", {248, 248, 248}},
+        {"R48P", {0xC8, 0xC8, 0x64, 0x64, 0x32, 0x32}, "X416", {0x1C, 0x76, 0x67, 0x5B, 0x7F, 0xB4}, 1},
+        {"R30P", {0xFF, 3, 0, 0, 0, 0}, "rgb30le", {0xFF, 0x0F, 0, 0}},
+        {"R30P", {0xFF, 3, 0, 0, 0, 0}, "bgr30le", {3, 0, 0xC0, 0xFF}},
+        {"R30P", {0xFF, 3, 0, 0, 0, 0}, "rgb30be", {0, 0, 0x0F, 0xFC}},
+        {"R48P", {1, 2, 3, 4, 5, 6}, "argb64be", {0xFF, 0xFF, 2, 1, 4, 3, 6, 5}},
+        {"AYUV", {7, 0x64, 0x80, 0x80}, "ARGB", {7, 0x64, 0x64, 0x64}},
+        {"AYUV", {7, 0x64, 0x80, 0x80}, "ARGB", {0xFF, 0x64, 0x64, 0x64}, 0, {}, 16}, // at another size
+        {"AYUV", {7, 0x64, 0x80, 0x80}, "VUYA", {0x80, 0x80, 0x64, 7}},
+        {"GRAY", {10}, "I420", {10, 128, 128}},
+        {" Y10", {10, 0}, "X410", {10, 0, 0, 2, 0, 2}},
+        {" Y16", {10, 0}, "P016", {10, 0, 0, 0x80, 0, 0x80}},
+        {"CLJR", {0x20, 0x18, 0xC4, 0x28}, "GRAY", {8, 16, 24, 40}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.from + std::string(" to ") + c.to);
+        host_picture source(format_of(c.from), 8, 4), host(format_of(c.to), c.width, 4);
+        source.repeat(c.source);
+        pixel_converter_c converter({});
+        ASSERT_EQ(converter.run(host.describe(), source.describe(), c.options), conversion_result::done);
+        const samples made = host.groups(c.expected.size());
+        for (size_t i = 0; i < c.expected.size(); ++i) EXPECT_NEAR(made[i], c.expected[i], c.tolerance) << i;
+    }
 }
 
 TEST(PixelConverter, KeepsLimitedLevels) {
@@ -282,61 +378,120 @@ TEST(PixelConverter, EnlargesASingleSampleToEveryFormat) {
         host_picture enlarged(format, 48, 8), same(format, 48, 8);
         ASSERT_EQ(run(enlarged, dot), conversion_result::done);
         ASSERT_EQ(run(same, flat), conversion_result::done);
-        EXPECT_TRUE(enlarged.memory == same.memory) << format.fourcc;
+        EXPECT_TRUE(enlarged.memory == same.memory) << format.name;
     }
 }
 
-// From every kind of decoded picture into every format: flat colours, by the plain formula.
-void check_colour(const std::array<double, 3>& colour) {
-    constexpr int width = 48, height = 8;      // whole groups of every format
-    constexpr double kr = 0.2627, kb = 0.0593; // matrix_code 4
-    const double r = colour[0] + 2 * (1 - kr) * (colour[2] - 128),
-                 b = colour[0] + 2 * (1 - kb) * (colour[1] - 128),
-                 g = (colour[0] - kr * r - kb * b) / (1 - kr - kb);
+using colour = std::array<double, 3>; // in steps of 8 bits
 
-    for (const host_format& format : host_formats())
-        for (int luma_depth = 8; luma_depth <= 14; ++luma_depth)
-            for (const int chroma_depth : {8, luma_depth, 14})
-                for (uint8_t chroma_format = 1; chroma_format <= 3; ++chroma_format) {
-                    SCOPED_TRACE(format.fourcc + " from depths " + std::to_string(luma_depth) + " and " +
-                                 std::to_string(chroma_depth) + ", chroma format " +
-                                 std::to_string(chroma_format));
-                    picture_format source = decoded(width, height, chroma_format, luma_depth, chroma_depth);
-                    source.colour.matrix_code = 4;
-                    const planar_picture picture(source, [&](int c, int, int) {
-                        return static_cast<int>(colour[c] * std::exp2((c ? chroma_depth : luma_depth) - 8));
-                    });
-                    host_picture host(format, width, height);
-                    ASSERT_EQ(run(host, picture), conversion_result::done);
-                    ASSERT_TRUE(host.gaps_are_untouched());
+// The same colour in another model, by the plain formula.
+colour in_model(colour_model from, const colour& c, colour_model to) {
+    constexpr double kr = 0.2627, kb = 0.0593, kg = 1 - kr - kb; // matrix_code 4
+    const auto product = [](const double(&matrix)[3][3], const colour& v) {
+        colour result{};
+        for (int row = 0; row < 3; ++row)
+            for (int i = 0; i < 3; ++i) result[row] += matrix[row][i] * v[i];
+        return result;
+    };
+    const auto each = [](colour v, auto curve) {
+        for (double& component : v) component = 255 * curve(std::clamp(component / 255, 0.0, 1.0));
+        return v;
+    };
+    if (from == to) return c;
 
-                    for (size_t c = 0; c < format.components.size(); ++c) {
-                        const double expected = format.rgb ? std::clamp(c == 0   ? r
-                                                                        : c == 1 ? g
-                                                                                 : b,
-                                                                        0.0, 255.0)
-                                                           : colour[c];
-                        // Few bits are the upper ones.
-                        const double lost = std::exp2(8 - format.components[c].bits) - 1;
-                        ASSERT_NEAR(host.component(c) + lost / 2, expected, 3 + std::max(lost, 0.0) / 2) << c;
-                    }
-                    for (size_t p = 0; p < format.planes.size(); ++p) {
-                        const int group = format.planes[p].bytes, row = format.row_bytes(p, width);
-                        for (int y = 0; y < height / format.planes[p].rows; ++y) {
-                            const uint8_t* first = host.record.planes[p];
-                            const uint8_t* bytes = first + y * host.record.strides[p];
-                            ASSERT_TRUE(std::equal(bytes, bytes + group, first)) << "row " << y;
-                            ASSERT_TRUE(std::equal(bytes + group, bytes + row, bytes)) << "row " << y;
-                        }
-                    }
-                }
+    colour rgb = c;
+    if (from == colour_model::yuv) {
+        rgb[0] = c[0] + 2 * (1 - kr) * (c[2] - 128);
+        rgb[2] = c[0] + 2 * (1 - kb) * (c[1] - 128);
+        rgb[1] = (c[0] - kr * rgb[0] - kb * rgb[2]) / kg;
+    } else if (from == colour_model::xyz) {
+        const colour light = each(c, [](double x) { return std::pow(x, 2.6) * 52.37 / 48; });
+        rgb =
+            each(product({{3.2404542, -1.5371385, -0.4985314},
+                          {-0.9692660, 1.8760108, 0.0415560},
+                          {0.0556434, -0.2040259, 1.0572252}},
+                         light),
+                 [](double x) { return x <= 0.0031308 ? 12.92 * x : 1.055 * std::pow(x, 1 / 2.4) - 0.055; });
+    }
+    rgb = each(rgb, [](double x) { return x; });
+    if (to == colour_model::rgb) return rgb;
+    if (to == colour_model::yuv) {
+        const double y = kr * rgb[0] + kg * rgb[1] + kb * rgb[2];
+        return {y, 128 + (rgb[2] - y) / (2 * (1 - kb)), 128 + (rgb[0] - y) / (2 * (1 - kr))};
+    }
+    const colour light =
+        each(rgb, [](double x) { return x <= 0.04045 ? x / 12.92 : std::pow((x + 0.055) / 1.055, 2.4); });
+    return each(product({{0.4124564, 0.3575761, 0.1804375},
+                         {0.2126729, 0.7151522, 0.0721750},
+                         {0.0193339, 0.1191920, 0.9503041}},
+                        light),
+                [](double x) { return std::pow(x * 48 / 52.37, 1 / 2.6); });
 }
 
-TEST(PixelConverter, AgreesWithTheFormulaForEveryFormat) {
+void check_flat_picture(const host_format& format, const host_picture& host, const colour& expected) {
+    ASSERT_TRUE(host.gaps_are_untouched());
+    for (size_t c = 0; c < format.components.size(); ++c) {
+        // Few bits are the upper ones.
+        const double lost = std::exp2(8 - format.components[c].bits) - 1;
+        ASSERT_NEAR(host.component(c) + lost / 2, expected[c], 3 + std::max(lost, 0.0) / 2) << c;
+    }
+    for (size_t p = 0; p < format.planes.size(); ++p) {
+        const int group = format.planes[p].bytes;
+        const int row = format.row_bytes(p, static_cast<int>(host.record.width));
+        for (uint32_t y = 0; y < host.record.height / format.planes[p].rows; ++y) {
+            const uint8_t* first = host.record.planes[p];
+            const uint8_t* bytes = first + y * host.record.strides[p];
+            ASSERT_TRUE(std::equal(bytes, bytes + group, first)) << "row " << y;
+            ASSERT_TRUE(std::equal(bytes + group, bytes + row, bytes)) << "row " << y;
+        }
+    }
+}
+
+constexpr int flat_width = 48, flat_height = 8; // whole groups of every format
+
+planar_picture flat_picture(const colour& yuv, int chroma_format, int luma_depth, int chroma_depth) {
+    picture_format format = decoded(flat_width, flat_height, chroma_format, luma_depth, chroma_depth);
+    format.colour.matrix_code = 4;
+    return {format, [&](int c, int, int) {
+                return static_cast<int>(yuv[c] * std::exp2((c ? chroma_depth : luma_depth) - 8));
+            }};
+}
+
+TEST(PixelConverter, AgreesWithTheFormulaForEveryDecodedPicture) {
     // Y, Cb, Cr in steps of 8 bits; the last two are far outside of RGB.
-    check_colour({101.5, 85.25, 170.75});
-    check_colour({255, 0, 255});
-    check_colour({0, 255, 0});
+    for (const colour& yuv : {colour{101.5, 85.25, 170.75}, colour{255, 0, 255}, colour{0, 255, 0}})
+        for (const host_format& format : host_formats())
+            for (int luma_depth = 8; luma_depth <= 14; ++luma_depth)
+                for (const int chroma_depth : {8, luma_depth, 14})
+                    for (int chroma_format = 1; chroma_format <= 3; ++chroma_format) {
+                        SCOPED_TRACE(format.name + " from depths " + std::to_string(luma_depth) + " and " +
+                                     std::to_string(chroma_depth) + ", chroma format " +
+                                     std::to_string(chroma_format));
+                        host_picture host(format, flat_width, flat_height);
+                        ASSERT_EQ(run(host, flat_picture(yuv, chroma_format, luma_depth, chroma_depth)),
+                                  conversion_result::done);
+                        check_flat_picture(format, host, in_model(colour_model::yuv, yuv, format.model));
+                    }
+}
+
+TEST(PixelConverter, AgreesWithTheFormulaFromEveryFormatToEveryOther) {
+    const planar_picture picture = flat_picture({101.5, 85.25, 170.75}, 3, 14, 14);
+    for (const host_format& from : host_formats()) {
+        host_picture source(from, flat_width, flat_height);
+        ASSERT_EQ(run(source, picture), conversion_result::done) << from.name;
+        frame_descriptor described = source.describe();
+        described.format.colour.matrix_code = 4;
+        described.format.full_range = true;
+        colour held{0, 128, 128};
+        for (size_t c = 0; c < from.components.size(); ++c) held[c] = source.component(c);
+
+        for (const host_format& to : host_formats()) {
+            SCOPED_TRACE(from.name + " to " + to.name);
+            host_picture host(to, flat_width, flat_height);
+            ASSERT_EQ(run(host, described), conversion_result::done);
+            check_flat_picture(to, host, in_model(from.model, held, to.model));
+        }
+    }
 }
 
 // Options, levels and sizes, told by the first samples of a row or a column.
@@ -405,8 +560,7 @@ TEST(PixelConverter, DoesWhatItsOptionsSay) {
         format.full_range = c.from;
         const planar_picture source(format, c.source);
         host_picture host(format_of(c.format), c.width, c.height);
-        frame_descriptor out;
-        ASSERT_TRUE(describe_frame(host.record, out));
+        frame_descriptor out = host.describe();
         out.format.full_range = c.to;
         pixel_converter_c converter({});
         ASSERT_EQ(converter.run(out, source, c.options), conversion_result::done) << c.what;
@@ -474,6 +628,43 @@ TEST(PixelConverter, ChangesColoursBetweenPlanes) {
     }
 }
 
+// Filters look at the rows above and below a part as in the whole picture, and columns beside it belong to
+// it.
+TEST(PixelConverter, UsesTheMarginsOfAPart) {
+    const auto noise = [](int c, int x, int y) { return (x * 37 + y * 91 + c * 53) * 29 >> 3 & 255; };
+    const planar_picture whole(full_range(32, 32, 1), noise);
+    const host_format& format = format_of("BGRA");
+    host_picture all(format, 32, 32), part(format, 32, 8);
+    ASSERT_EQ(run(all, whole), conversion_result::done);
+
+    frame_descriptor inner = whole;
+    inner.format.width = 16;
+    inner.format.height = 8;
+    inner.format.margins = {.left = 8, .top = 12, .right = 8, .bottom = 12};
+    for (int p = 0; p < 3; ++p) inner.planes[p] += p ? 4 + 6 * inner.strides[p] : 8 + 12 * inner.strides[p];
+    ASSERT_EQ(run(part, inner), conversion_result::done);
+    for (int y = 0; y < 8; ++y)
+        EXPECT_EQ(std::memcmp(part.record.planes[0] + y * part.record.strides[0],
+                              all.record.planes[0] + (y + 12) * all.record.strides[0], 32 * 4),
+                  0)
+            << y;
+}
+
+TEST(PixelConverter, KeepsFieldsApart) {
+    picture_format format = full_range(16, 16, 1);
+    format.progressive = false;
+    const auto field = [](int first) {
+        return [=](int, int x, int y) { return y % 2 ? 40 : first + 5 * x + y; };
+    };
+    host_picture one(format_of("I444"), 16, 24), other(format_of("I444"), 16, 24);
+    ASSERT_EQ(run(one, planar_picture(format, field(20))), conversion_result::done);
+    ASSERT_EQ(run(other, planar_picture(format, field(90))), conversion_result::done);
+    for (int c = 0; c < 3; ++c)
+        for (int y = 0; y < 24; ++y)
+            for (int x = 0; x < 16; ++x)
+                ASSERT_EQ(one.component(c, x, y) == other.component(c, x, y), y % 2 == 1) << x << "," << y;
+}
+
 TEST(PixelConverter, DrawsBlackBorders) {
     const planar_picture colour(full_range(24, 8, 1), [](int c, int, int) {
         return samples{90, 100, 200}[c];
@@ -484,48 +675,65 @@ TEST(PixelConverter, DrawsBlackBorders) {
     pixel_converter_c converter({});
     for (const host_format& format : host_formats()) {
         host_picture drawn(format, 96, 20), inner(format, 24, 8), expected(format, 96, 20);
-        ASSERT_EQ(run(converter, drawn, colour, borders), conversion_result::done) << format.fourcc;
-        ASSERT_EQ(run(converter, inner, colour), conversion_result::done) << format.fourcc;
-        ASSERT_EQ(run(converter, expected, black), conversion_result::done) << format.fourcc;
+        ASSERT_EQ(run(converter, drawn, colour, borders), conversion_result::done) << format.name;
+        ASSERT_EQ(run(converter, inner, colour), conversion_result::done) << format.name;
+        ASSERT_EQ(run(converter, expected, black), conversion_result::done) << format.name;
         for (size_t p = 0; p < format.planes.size(); ++p)
             for (int y = 0; y < 8 / format.planes[p].rows; ++y)
                 std::copy_n(inner.record.planes[p] + y * inner.record.strides[p], format.row_bytes(p, 24),
                             expected.record.planes[p] + format.row_bytes(p, 48) +
                                 (y + 4 / format.planes[p].rows) * expected.record.strides[p]);
-        EXPECT_TRUE(drawn.memory == expected.memory) << format.fourcc;
+        EXPECT_TRUE(drawn.memory == expected.memory) << format.name;
     }
 }
 
-// One converter that gets different pictures, buffers, formats and sizes in turn, on eight threads, against a
-// new one for each picture on one thread.
+// One converter that gets different pictures, buffers, formats, sizes and options in turn, on eight threads,
+// against a new one for each picture on one thread and without vector instructions.
 TEST(PixelConverter, DependsOnNothingButThePicture) {
     SharedThreadPool pool({}, true, 7, 512, 7);
-    const conversion_options eight_threads{.thread_count = 8, .thread_pool = &pool};
     pixel_converter_c kept({});
     std::mt19937 random(1);
     const auto pick = [&](int from, int to) { return std::uniform_int_distribution<int>(from, to)(random); };
     const std::vector<host_format> formats = host_formats();
+    const auto pick_format = [&]() -> const host_format& {
+        return formats[pick(0, int(formats.size()) - 1)];
+    };
 
     struct {
         int width, height;
-    } sizes[]{{48, 8}, {96, 64}, {176, 100}, {352, 48}};
-    for (int turn = 0; turn < 400; ++turn) {
-        const auto& size = sizes[pick(0, 3)];
-        picture_format source = decoded(size.width, size.height, pick(1, 3), pick(8, 12), pick(8, 12));
-        source.full_range = pick(0, 1) == 1;
-        const host_format& format = formats[pick(0, static_cast<int>(formats.size()) - 1)];
-        const int width = size.width + 4 * std::max(pick(-20, 20), 0);
-        const int height = size.height + 4 * std::max(pick(-20, 20), 0);
+    } sizes[]{{48, 8}, {96, 64}, {176, 100}, {352, 48}, {24, 4}, {120, 36}};
+    for (int turn = 0; turn < 1500; ++turn) {
+        const host_format &from = pick_format(), &to = pick_format();
+        const auto& size = sizes[pick(0, 5)];
+        const auto& other = pick(0, 2) ? size : sizes[pick(0, 5)];
+        const bool full_range = pick(0, 1) == 1, progressive = pick(0, 3) != 0;
+        conversion_options options{.use_float = pick(0, 3) == 0, .thread_count = 8, .thread_pool = &pool};
+        if (pick(0, 3) == 0) {
+            options.resample_filter = pick(0, 5);
+            options.vertical_chroma_mode = pick(0, 3);
+            options.filter_mode = pick(0, 2);
+            options.field_swap = pick(0, 1) == 1;
+        }
+        SCOPED_TRACE("turn " + std::to_string(turn) + ": " + from.name + " to " + to.name + ", " +
+                     std::to_string(size.width) + "x" + std::to_string(size.height) + " to " +
+                     std::to_string(other.width) + "x" + std::to_string(other.height));
 
         for (int repetition = 0; repetition < 2; ++repetition) {
-            const planar_picture picture(
-                source, [&](int c, int, int) { return pick(0, (1 << source.layout.bits(c)) - 1); });
-            host_picture many(format, width, height), one(format, width, height);
-            ASSERT_EQ(run(kept, many, picture, eight_threads), conversion_result::done) << format.fourcc;
-            ASSERT_EQ(run(one, picture), conversion_result::done);
-            ASSERT_TRUE(many.memory == one.memory)
-                << format.fourcc << " " << width << "x" << height << " turn " << turn;
-            ASSERT_TRUE(many.gaps_are_untouched()) << format.fourcc;
+            host_picture picture(from, size.width, size.height);
+            picture.fill(random);
+            frame_descriptor source = picture.describe();
+            source.format.full_range = full_range;
+            source.format.progressive = progressive;
+            host_picture many(to, other.width, other.height), one(to, other.width, other.height);
+            ASSERT_EQ(kept.run(many.describe(), source, options), conversion_result::done);
+
+            conversion_options plain = options;
+            plain.thread_pool = nullptr;
+            plain.thread_count = 1;
+            plain.plain_rows = true;
+            ASSERT_EQ(pixel_converter_c({}).run(one.describe(), source, plain), conversion_result::done);
+            ASSERT_TRUE(many.memory == one.memory);
+            ASSERT_TRUE(many.gaps_are_untouched());
         }
     }
 }
@@ -597,35 +805,66 @@ TEST(PixelConverter, WritesBottomUp) {
     for (int y = 0; y < 4; ++y) EXPECT_EQ(host.component(0, 0, y), y);
 }
 
-TEST(PixelConverter, RefusesWhatItCannotFill) {
-    const planar_picture picture(full_range(16, 16, 1), [](int, int, int) { return 50; });
-    struct {
+TEST(PixelConverter, KnowsFourCCs) {
+    EXPECT_EQ(find_format(code_of("yuy2")), nullptr);
+    EXPECT_EQ(find_format(code_of("rgb2")), nullptr);
+    EXPECT_FALSE(host_picture(format_of("YuYv"), 2, 2).describe().format.full_range);
+}
+
+TEST(PixelConverter, RefusesWhatMakesNoSense) {
+    struct request {
+        frame_descriptor out, in;
+        conversion_options options;
+    };
+    const struct {
         const char* why;
-        const char* format;
-        void (*spoil)(frame_record&);
+        const char* from;
+        const char* to;
+        void (*spoil)(request&);
+        conversion_result result = conversion_result::refused;
     } cases[]{
-        {"unknown", "I420", [](frame_record& r) { r.fourcc = code_of("ABCD"); }},
-        {"wrong case", "YUY2", [](frame_record& r) { r.fourcc = code_of("yuy2"); }},
-        {"missing plane", "I420", [](frame_record& r) { r.planes[2] = nullptr; }},
-        {"missing second plane", "NV12", [](frame_record& r) { r.planes[1] = nullptr; }},
-        {"short stride", "BGRA", [](frame_record& r) { r.strides[0] = 4 * 16 - 1; }},
-        {"short chroma stride", "NV12", [](frame_record& r) { r.strides[1] = 15; }},
-        {"short stride of a begun group", "v210", [](frame_record& r) { r.strides[0] = 47; }},
-        {"no width", "BGRA", [](frame_record& r) { r.width = 0; }},
-        {"no height", "BGRA", [](frame_record& r) { r.height = 0; }},
-        {"too wide", "GRAY", [](frame_record& r) { r.width = r.strides[0] = 0x7FFFFFFE; }},
-        {"half a pair", "UYVY", [](frame_record& r) { r.width = 15; }},
-        {"half a chroma row", "I420", [](frame_record& r) { r.height = 15; }},
+        {"missing plane", "I420", "I420", [](request& r) { r.out.planes[2] = nullptr; }},
+        {"missing second plane", "I420", "NV12", [](request& r) { r.out.planes[1] = nullptr; }},
+        {"missing plane of the source", "I420", "GRAY", [](request& r) { r.in.planes[1] = nullptr; }},
+        {"short stride", "I420", "BGRA", [](request& r) { r.out.strides[0] = 4 * 48 - 1; }},
+        {"short stride of the source", "BGRA", "BGRA", [](request& r) { r.in.strides[0] = 4 * 48 - 1; }},
+        {"short chroma stride", "I420", "NV12", [](request& r) { r.out.strides[1] = 47; }},
+        {"short stride of a begun group", "I420", "v210",
+         [](request& r) { r.out.format.width = 44, r.out.strides[0] = 127; }},
+        {"no width", "I420", "BGRA", [](request& r) { r.out.format.width = 0; }},
+        {"no height", "I420", "BGRA", [](request& r) { r.in.format.height = 0; }},
+        {"too wide", "I420", "GRAY", [](request& r) { r.out.format.width = r.out.strides[0] = 0x7FFFFFFE; }},
+        {"half a pair", "I420", "UYVY", [](request& r) { r.out.format.width = 47; }},
+        {"half a chroma row", "I420", "I420", [](request& r) { r.in.format.height = 15; }},
+        {"fields out of frames", "I420", "I420", [](request& r) { r.out.format.progressive = false; }},
+        {"another luminance", "I420", "I420", [](request& r) { r.options.dci_luminance_mode = 1; }},
+        {"colours that don't exist", "I420", "BGRA",
+         [](request& r) { r.in.format.colour = {.matrix_code = 3, .kr = 1.01f}; }},
+        {"a place outside of the sample", "I420", "I420",
+         [](request& r) { r.in.format.chroma_siting.x = 0.6f; }},
+        {"nothing within the borders", "I420", "I420",
+         [](request& r) { r.options.border_left = r.options.border_right = 24; }},
+        {"a border through a pair", "I420", "UYVY", [](request& r) { r.options.border_left = 3; }},
+        {"a border through a group", "I420", "v210", [](request& r) { r.options.border_right = 4; }},
+        {"a border through a chroma row", "I420", "I420", [](request& r) { r.options.border_top = 3; }},
+        {"brightness of RGB planes", "R30P", "I420", [](request& r) { r.options.brightness = 1; },
+         conversion_result::no_conversion},
+        {"sharpness of b64a", "b64a", "I420", [](request& r) { r.options.sharpness = 1; },
+         conversion_result::no_conversion},
+        {"sharpness of X'Y'Z' planes", "PXY\x0C", "I420", [](request& r) { r.options.sharpness = 1; },
+         conversion_result::no_conversion},
+        {"brightness of X'Y'Z' of 12 bits", "XYZ\x0C", "I420", [](request& r) { r.options.brightness = 1; },
+         conversion_result::no_conversion},
     };
     pixel_converter_c converter({});
     for (const auto& c : cases) {
-        host_picture host(format_of(c.format), 16, 16);
-        const frame_record good = host.record;
-        c.spoil(host.record);
-        EXPECT_EQ(run(converter, host, picture), conversion_result::refused) << c.why;
+        host_picture host(format_of(c.to), 48, 16), source(format_of(c.from), 48, 16);
+        const request good{host.describe(), source.describe(), {}};
+        request spoiled = good;
+        c.spoil(spoiled);
+        EXPECT_EQ(converter.run(spoiled.out, spoiled.in, spoiled.options), c.result) << c.why;
         EXPECT_TRUE(host.is_untouched()) << c.why;
-        host.record = good;
-        EXPECT_EQ(run(converter, host, picture), conversion_result::done) << c.why;
+        EXPECT_EQ(converter.run(good.out, good.in, good.options), conversion_result::done) << c.why;
     }
 }
 
