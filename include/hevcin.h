@@ -40,7 +40,8 @@ extern "C" {
  *   "error_callback"    decoding met an error: a hevcin_error instead of a record
  *
  * Callbacks are host_callback_t. "pic_callback", "pic_decoded_callback" and "error_callback" may come from
- * any thread. A result of 0 lets the push take more bytes before the host sees the status word, and the next
+ * any thread. From inside a callback, push, reset, CMD_RESET and CMD_FLUSH are refused, and close must not be
+ * called. A result of 0 lets the push take more bytes before the host sees the status word, and the next
  * picture may replace the held one. After any other result, or without the callback, the push returns if the
  * status word has something to tell. */
 typedef void* (*get_rc_t)(const char* name);

@@ -86,8 +86,11 @@ uint32_t hevc_dec_wrapper::command(uint32_t code, uint32_t value, void* buf, uin
         return buf && decoder_->set_option(ring, &item) ? done : HEVCIN_COMMAND_FAILED;
     };
 
+    const bool inside = stream_use::is_going_on(*this);
+    const stream_use use(*this);
     switch (code) {
     case CMD_RESET:
+        if (inside) return HEVCIN_COMMAND_FAILED;
         status_ = 0;
         reset_stream();
         set_started(false);
@@ -100,6 +103,7 @@ uint32_t hevc_dec_wrapper::command(uint32_t code, uint32_t value, void* buf, uin
         set_started(false);
         return done;
     case CMD_FLUSH:
+        if (inside) return HEVCIN_COMMAND_FAILED;
         decoder_->flush(true);
         status_ = 0;
         held_.reset();

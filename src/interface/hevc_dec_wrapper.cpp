@@ -19,6 +19,14 @@ constexpr uint32_t stop_bits_before_start = stop_bits | HEVCIN_STATUS_SPS | HEVC
 
 } // namespace
 
+thread_local const stream_use* stream_use::innermost_ = nullptr;
+
+bool stream_use::is_going_on(const hevc_dec_wrapper& stream) {
+    const stream_use* use = innermost_;
+    while (use && &use->stream_ != &stream) use = use->outer_;
+    return use;
+}
+
 hevc_dec_wrapper::hevc_dec_wrapper(const allocator_pair& memory, get_rc_t lookup, void* application)
     : CExtAllacator(memory),
       lookup_(lookup),
@@ -42,6 +50,8 @@ void hevc_dec_wrapper::reset_stream() {
 }
 
 void hevc_dec_wrapper::reset() {
+    if (stream_use::is_going_on(*this)) return;
+    const stream_use use(*this);
     reset_stream();
     // A started stream refuses the start command, so it has to be ready again by itself.
     if (started_) start();
@@ -71,6 +81,8 @@ bool hevc_dec_wrapper::may_go_on() {
 }
 
 uint32_t hevc_dec_wrapper::push(const uint8_t* data, uint32_t size) noexcept {
+    if (stream_use::is_going_on(*this)) return 0;
+    const stream_use use(*this);
     uint32_t taken = 0;
     try {
         if (held_) {
@@ -103,7 +115,9 @@ uint32_t hevc_dec_wrapper::push(const uint8_t* data, uint32_t size) noexcept {
 // Without a callback the answer is 1: the decoder then returns to the push loop, which looks at the status
 // word.
 uint8_t hevc_dec_wrapper::report(host_callback_t callback, const void* record) const {
-    return callback ? static_cast<uint8_t>(callback(record, application_)) : 1;
+    if (!callback) return 1;
+    const stream_use use(*this);
+    return static_cast<uint8_t>(callback(record, application_));
 }
 
 uint8_t hevc_dec_wrapper::report(host_callback_t callback, i_picture& picture) const {
@@ -158,7 +172,10 @@ uint8_t hevc_dec_wrapper::on_picture_output(i_picture& picture) {
 }
 
 uint8_t hevc_dec_wrapper::on_error(hevcin_error code) {
-    if (error_callback_) return static_cast<uint8_t>(error_callback_(code, application_));
+    if (error_callback_) {
+        const stream_use use(*this);
+        return static_cast<uint8_t>(error_callback_(code, application_));
+    }
     if (code == HEVCIN_ERROR_MEMORY) error_latch_ = true;
     return code != HEVCIN_ERROR_PICTURE_DATA;
 }

@@ -9,13 +9,36 @@
 #include <atomic>
 #include <memory>
 
+class hevc_dec_wrapper;
+
+// While one is alive, its thread works for a stream: in an operation of the host's, or in one of its
+// callbacks. Nothing may pull the stream from under that.
+class stream_use {
+public:
+    explicit stream_use(const hevc_dec_wrapper& stream) : stream_(stream), outer_(innermost_) {
+        innermost_ = this;
+    }
+    ~stream_use() { innermost_ = outer_; }
+    stream_use(const stream_use&) = delete;
+    stream_use& operator=(const stream_use&) = delete;
+
+    // On the calling thread.
+    static bool is_going_on(const hevc_dec_wrapper& stream);
+
+private:
+    static thread_local const stream_use* innermost_;
+    const hevc_dec_wrapper& stream_;
+    const stream_use* const outer_;
+};
+
 class hevc_dec_wrapper final : public CExtAllacator,
                                public dec_hevc_core::i_dec_callbacks,
                                public dec_hevc_core::i_ext_func {
 public:
     hevc_dec_wrapper(const allocator_pair& memory, get_rc_t lookup, void* application);
 
-    // The operations of the stream object.
+    // The operations of the stream object. From inside a callback, push() takes nothing and reset() does
+    // nothing.
     uint32_t push(const uint8_t* data, uint32_t size) noexcept;
     uint32_t command(uint32_t code, uint32_t value, void* buf, uint32_t size);
     void reset();        // forgets the stream; a started one goes on with the next push

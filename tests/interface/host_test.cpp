@@ -407,4 +407,38 @@ TEST(callbacks, all_get_their_records) {
     EXPECT_EQ((std::map<std::string, int>(calls.begin(), calls.end())), expected);
 }
 
+// Whatever would pull the stream from under the call that is running is refused, in every callback.
+TEST(callbacks, may_not_change_the_stream) {
+    static host* calling;
+    static std::atomic<int> refused, let_through;
+    static const auto interfere = [] {
+        const uint8_t byte = 0;
+        video_stream_t* const stream = calling->stream;
+        bool sound = stream->push(stream, &byte, 1) == 0 && stream->push(stream, nullptr, 0) == 0;
+        for (const uint32_t code : {CMD_RESET, CMD_FLUSH}) sound &= calling->command(code) == failed;
+        stream->reset(stream);
+        ++(sound ? refused : let_through);
+        return 1;
+    };
+    const auto services = [](const char* name) -> void* {
+        const host_callback_t callback = [](const void*, void*) { return interfere(); };
+        const host_error_callback_t error_callback = [](uint32_t, void*) { return interfere(); };
+        if (!std::strcmp(name, "error_callback")) return reinterpret_cast<void*>(error_callback);
+        return std::strstr(name, "_callback") ? reinterpret_cast<void*>(callback) : nullptr;
+    };
+    const auto data = read_stream("order_sub_layers.hevc");
+    for (const uint32_t threading :
+         {HEVCIN_THREADING_OFF, HEVCIN_THREADING_PICTURES, HEVCIN_THREADING_REGIONS}) {
+        refused = let_through = 0;
+        host plain, host(services);
+        calling = &host;
+        plain.command(CMD_START);
+        host.command(CMD_SET_THREADING, threading);
+        host.command(CMD_START);
+        EXPECT_TRUE(play(host, data) == play(plain, data)) << threading;
+        EXPECT_GT(refused, 50);
+        EXPECT_EQ(let_through, 0);
+    }
+}
+
 } // namespace
