@@ -133,6 +133,8 @@ uint32_t decoder_c::decode(const uint8_t* data, size_t size, uint32_t& status) {
     const std::span<const uint8_t> input(data, std::min<size_t>(size, UINT32_MAX));
     size_t taken = 0;
     for (stop_ = stop_for_output_ = false; taken < input.size() && !stop_ && !stop_for_output_;) {
+        // One goes out for each that begins. Others would come late for ever.
+        if (dpb_.waiting_outputs() > 1 && deliver_output()) continue;
         if (pipeline_ && !pipeline_->ensure_free_picture()) break;
         size_t count = input.size() - taken;
         if (!has_memory_for([&] { count = collector_.collect(input.subspan(taken)); })) {

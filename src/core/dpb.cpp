@@ -269,6 +269,11 @@ picture_ref dpb_c::pop_output() {
     return picture;
 }
 
+size_t dpb_c::waiting_outputs() const {
+    const std::lock_guard lock(mutex_);
+    return output_.size();
+}
+
 void dpb_c::clear_output() {
     const std::lock_guard lock(mutex_);
     window_.clear();

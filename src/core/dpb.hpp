@@ -38,6 +38,7 @@ public:
     void flush_output();
     // The next picture for the host, or null.
     picture_ref pop_output();
+    size_t waiting_outputs() const;
     // Drops every picture on its way to the host.
     void clear_output();
 

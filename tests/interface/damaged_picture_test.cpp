@@ -103,7 +103,7 @@ TEST(damaged_picture, loses_the_damaged_region) {
         EXPECT_GT(lost, 0u) << c.stream;
         EXPECT_LT(double(lost), c.lost * double(sound.size() * sound[0].size())) << c.stream;
         for (const uint32_t threading : threadings)
-            EXPECT_EQ(decode(data, threading), expected) << c.stream << ", threading " << threading;
+            EXPECT_TRUE(decode(data, threading) == expected) << c.stream << ", threading " << threading;
     }
 }
 
@@ -117,7 +117,7 @@ TEST(damaged_picture, shows_the_one_that_it_refers_to) {
             auto data = sound_data;
             const auto [begin, end] = find_unit(data, predicted ? trail_r : idr);
             data.erase(data.begin() + begin + 20, data.begin() + end); // the header stays
-            EXPECT_EQ(decode(data, threading)[predicted], predicted ? first : grey) << threading;
+            EXPECT_TRUE(decode(data, threading)[predicted] == (predicted ? first : grey)) << threading;
             EXPECT_EQ(damage[predicted], 1);
         }
 }

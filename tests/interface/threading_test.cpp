@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <random>
 #include <thread>
 
@@ -59,4 +60,38 @@ TEST(threading, lets_decoders_run_side_by_side_and_seek) {
                 hosts.emplace_back(seek_about, data, expected, threading, threads);
     }
     for (std::thread& host : hosts) host.join();
+}
+
+// The host pushes a dozen pictures before the first one is decoded, and then only as fast as they are
+// decoded.
+TEST(threading, catches_up_after_a_burst) {
+    static std::atomic<int> begun, decoded;
+    static std::atomic<bool> burst;
+    begun = decoded = 0;
+    burst = true;
+    const auto services = [](const char* name) -> void* {
+        const host_callback_t begins = [](const void*, void*) { return ++begun, 1; };
+        const host_callback_t is_decoded = [](const void*, void*) {
+            burst.wait(true);
+            return ++decoded, 1;
+        };
+        if (!std::strcmp(name, "pic_callback")) return reinterpret_cast<void*>(begins);
+        return std::strcmp(name, "pic_decoded_callback") ? nullptr : reinterpret_cast<void*>(is_decoded);
+    };
+    const auto data = read_stream("landscape.hevc");
+    host host(services);
+    host.command(CMD_SET_OPTIONS, HEVCIN_OPTION_OUTPUT_ORDER);
+    start(host, HEVCIN_THREADING_PICTURES, 8);
+    int taken = 0;
+    for (size_t at = 0; at < data.size();) {
+        at += host.stream->push(host.stream, data.data() + at,
+                                uint32_t(std::min<size_t>(data.size() - at, 50)));
+        taken += (host.command(CMD_GET_AND_CLEAR_STATUS) & HEVCIN_STATUS_PICTURE) != 0;
+        if (burst && begun < 12) continue;
+        burst = false;
+        burst.notify_all();
+        while (decoded < begun) std::this_thread::yield();
+    }
+    EXPECT_GT(begun, 70);
+    EXPECT_LE(begun - taken, 5); // four wait to be reordered
 }
