@@ -58,8 +58,19 @@ void decoder_c::drop_pipeline() {
     pipeline_.reset();
 }
 
+SharedThreadPool& decoder_c::thread_pool() {
+    if (shared_pool_) return *shared_pool_;
+    if (!own_pool_ || own_pool_->worker_count() != thread_count()) {
+        own_pool_.reset();
+        const int threads = int(thread_count());
+        own_pool_ = make_object<SharedThreadPool>(memory(), false, threads, 16384u, threads);
+    }
+    return *own_pool_;
+}
+
 void decoder_c::forget_pictures() {
     drop_pipeline();
+    own_pool_.reset();
     current_.reset();
     output_.reset();
     dpb_.reset();

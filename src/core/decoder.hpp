@@ -9,7 +9,9 @@
 #include "core/pipeline_queue.hpp"
 #include "core/slice_header.hpp"
 #include "core/user_data.hpp"
+#include "platform/coroutine.hpp"
 #include "platform/recovery.hpp"
+#include "platform/thread_pool.hpp"
 
 namespace dec_hevc_core {
 
@@ -36,7 +38,10 @@ public:
     uint32_t thread_count() const { return settings_->thread_count ? settings_->thread_count : processors_; }
     unsigned temporal_layers() const { return temporal_layers_; }
     i_dec_callbacks& callbacks() const { return *callbacks_; }
-    SharedThreadPool* shared_pool() const { return shared_pool_; }
+    // The workers for pipelines: the shared ones or, kept from one pipeline to the next, as many of its own
+    // as the settings ask for. Without a pipeline only.
+    SharedThreadPool& thread_pool();
+    coroutine_stacks& task_stacks() { return task_stacks_; }
     hevc::decoder::pipeline::queue* pipeline() const { return pipeline_.get(); }
     dpb_c& dpb() { return dpb_; }
     parameter_sets& sets() { return sets_; }
@@ -89,6 +94,8 @@ private:
     dpb_c dpb_;
     picture_ref current_; // the picture whose slices are coming in
     picture_ref output_;  // taken out for the host, not delivered yet
+    std::unique_ptr<SharedThreadPool> own_pool_;
+    coroutine_stacks task_stacks_;
     std::unique_ptr<hevc::decoder::pipeline::queue> pipeline_;
     uint32_t decode_counter_ = 0;
     bool first_of_sequence_ = true; // the next picture begins a coded video sequence

@@ -25,15 +25,9 @@ std::unique_ptr<queue> create_pipeline(const param_set_refs& refs) {
     const allocator_pair& memory = refs.decoder->memory();
     const type asked = choose_type(refs);
     if ((asked & type::threading) != type::single_threaded) {
-        std::unique_ptr<SharedThreadPool> own;
-        SharedThreadPool* pool = refs.decoder->shared_pool();
-        if (!pool) {
-            const int threads = int(refs.decoder->thread_count());
-            own = make_object<SharedThreadPool>(memory, false, threads, 16384u, threads);
-            pool = own.get();
-        }
+        SharedThreadPool& pool = refs.decoder->thread_pool();
         // Without threads to be had, the one that pushes the stream does it all.
-        if (pool->worker_count()) return make_object<mtp>(memory, asked, refs, std::move(own), *pool);
+        if (pool.worker_count()) return make_object<mtp>(memory, asked, refs, pool);
     }
     return make_object<stp>(memory, asked, refs);
 }

@@ -29,7 +29,10 @@ struct mtp::picture_in_flight final : CExtAllacator {
 class mtp::DecodingTask final : public CExtAllacator, public SwitchingTask {
 public:
     DecodingTask(const allocator_pair& memory, mtp& pipeline, const param_set_refs& refs)
-        : CExtAllacator(memory), SwitchingTask(pipeline.pool_), pipeline_(pipeline), decoder_(refs) {}
+        : CExtAllacator(memory),
+          SwitchingTask(pipeline.pool_, refs.decoder->task_stacks()),
+          pipeline_(pipeline),
+          decoder_(refs) {}
 
     part part_;
 
@@ -41,13 +44,11 @@ private:
     region_decoder decoder_;
 };
 
-mtp::mtp(const allocator_pair& memory, type asked_for, const param_set_refs& refs,
-         std::unique_ptr<SharedThreadPool> own_pool, SharedThreadPool& pool)
+mtp::mtp(const allocator_pair& memory, type asked_for, const param_set_refs& refs, SharedThreadPool& pool)
     : queue(memory),
       type_(asked_for),
       decoder_(*refs.decoder),
       thread_count_(refs.decoder->thread_count()),
-      own_pool_(std::move(own_pool)),
       pool_(pool),
       in_flight_(memory),
       spare_(memory),

@@ -21,7 +21,7 @@ class mtp final : public queue {
 public:
     // The pool must have workers.
     mtp(const allocator_pair& memory, type asked_for, const dec_hevc_core::param_set_refs& refs,
-        std::unique_ptr<SharedThreadPool> own_pool, SharedThreadPool& pool);
+        SharedThreadPool& pool);
     ~mtp() override;
 
     bool decode_picture(dec_hevc_core::picture_ref picture,
@@ -56,7 +56,6 @@ private:
     const type type_;
     dec_hevc_core::decoder_c& decoder_;
     const uint32_t thread_count_; // as the settings asked for it
-    const std::unique_ptr<SharedThreadPool> own_pool_;
     SharedThreadPool& pool_;
     ctu_waiters waiters_;
 

@@ -6,7 +6,8 @@ namespace hevc::decoder::pipeline {
 
 using namespace dec_hevc_core;
 
-SwitchingTask::SwitchingTask(SharedThreadPool& pool) : pool_(pool), coroutine_(loop, this) {}
+SwitchingTask::SwitchingTask(SharedThreadPool& pool, coroutine_stacks& stacks)
+    : pool_(pool), coroutine_(stacks, loop, this) {}
 
 void SwitchingTask::start() {
     pool_task_t task;

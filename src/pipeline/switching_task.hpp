@@ -12,7 +12,7 @@ namespace hevc::decoder::pipeline {
 
 class SwitchingTask {
 public:
-    explicit SwitchingTask(SharedThreadPool& pool);
+    SwitchingTask(SharedThreadPool& pool, coroutine_stacks& stacks);
     virtual ~SwitchingTask() = default;
 
     // Has a worker call run() and then ended().

@@ -33,7 +33,18 @@ std::size_t page_size() { return static_cast<std::size_t>(sysconf(_SC_PAGESIZE))
 
 namespace fcontext = boost::context::detail;
 
-coroutine::coroutine(function body, void* argument) : body_(body), argument_(argument) {
+// Lies at the upper end of a stack, which has been written to already.
+struct coroutine_stacks::unused {
+    std::byte* stack;
+    unused* next;
+};
+
+coroutine_stacks::~coroutine_stacks() {
+    while (first_) munmap(take(), stack_size + page_size());
+}
+
+std::byte* coroutine_stacks::take() {
+    if (first_) return std::exchange(first_, first_->next)->stack;
     const std::size_t size = stack_size + page_size();
     void* const block =
         mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_STACK, -1, 0);
@@ -42,8 +53,16 @@ coroutine::coroutine(function body, void* argument) : body_(body), argument_(arg
         munmap(block, size);
         throw std::bad_alloc();
     }
-    stack_ = static_cast<std::byte*>(block);
-    other_side_ = fcontext::make_fcontext(stack_ + size, stack_size,
+    return static_cast<std::byte*>(block);
+}
+
+void coroutine_stacks::give_back(std::byte* stack) noexcept {
+    first_ = new (stack + page_size() + stack_size - sizeof(unused)) unused{stack, first_};
+}
+
+coroutine::coroutine(coroutine_stacks& stacks, function body, void* argument)
+    : stacks_(stacks), body_(body), argument_(argument), stack_(stacks.take()) {
+    other_side_ = fcontext::make_fcontext(stack_ + page_size() + stack_size, stack_size,
                                           [](fcontext::transfer_t from) { enter(from.data, from.fctx); });
 #if HEVCIN_TSAN
     fibers_[1] = __tsan_create_fiber(0);
@@ -55,10 +74,10 @@ coroutine::~coroutine() {
     __tsan_destroy_fiber(fibers_[1]);
 #endif
 #if HEVCIN_ASAN
-    // The frames that are dropped here must not haunt the next stack at this address.
+    // The frames that are dropped here must not haunt the next coroutine.
     __asan_unpoison_memory_region(stack_ + page_size(), stack_size);
 #endif
-    munmap(stack_, stack_size + page_size());
+    stacks_.give_back(stack_);
 }
 
 void coroutine::resume() { switch_to(true); }

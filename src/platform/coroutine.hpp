@@ -5,12 +5,31 @@
 
 struct jump_buffer_record;
 
+// The memory that coroutines run on: new ones take over what others have left. Outlives them, and is for one
+// thread at a time.
+class coroutine_stacks {
+public:
+    coroutine_stacks() = default;
+    ~coroutine_stacks();
+    coroutine_stacks(const coroutine_stacks&) = delete;
+    coroutine_stacks& operator=(const coroutine_stacks&) = delete;
+
+private:
+    friend class coroutine;
+    struct unused;
+
+    std::byte* take(); // throws std::bad_alloc
+    void give_back(std::byte* stack) noexcept;
+
+    unused* first_ = nullptr;
+};
+
 class coroutine {
 public:
     using function = void (*)(void* argument);
 
     // The function never returns: where it has nothing left to do, it suspends. Throws std::bad_alloc.
-    coroutine(function body, void* argument);
+    coroutine(coroutine_stacks& stacks, function body, void* argument);
     // Only while it is suspended where its frames own nothing: the stack is dropped, not unwound.
     ~coroutine();
     coroutine(const coroutine&) = delete;
@@ -25,9 +44,10 @@ private:
     static void enter(void* self, void* caller);
     void switch_to(bool inside);
 
+    coroutine_stacks& stacks_;
     const function body_;
     void* const argument_;
-    std::byte* stack_;                       // begins with a page that faults
+    std::byte* const stack_;                 // begins with a page that faults
     void* other_side_;                       // where the next switch goes
     jump_buffer_record* recovery_ = nullptr; // innermost recovery point of the side that is not running
 

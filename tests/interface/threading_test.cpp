@@ -4,8 +4,11 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <mutex>
 #include <random>
+#include <set>
 #include <thread>
+#include <unistd.h>
 
 namespace {
 
@@ -94,4 +97,24 @@ TEST(threading, catches_up_after_a_burst) {
     }
     EXPECT_GT(begun, 70);
     EXPECT_LE(begun - taken, 5); // four wait to be reordered
+}
+
+TEST(threading, keeps_its_threads_when_it_begins_anew) {
+    static std::mutex mutex;
+    static std::set<pid_t> threads;
+    const auto services = [](const char* name) -> void* {
+        const host_callback_t note = [](const void*, void*) {
+            const std::lock_guard lock(mutex);
+            return threads.insert(gettid()), 1;
+        };
+        return std::strcmp(name, "pic_decoded_callback") ? nullptr : reinterpret_cast<void*>(note);
+    };
+    host host(services);
+    start(host, HEVCIN_THREADING_PICTURES, 3);
+    const auto data = read_stream("wavefront_entry_points.hevc");
+    for (int seek = 0; seek < 20; ++seek) {
+        EXPECT_EQ(play(host, data).size(), 3u);
+        host.command(CMD_FLUSH);
+    }
+    EXPECT_LE(threads.size(), 4u); // with the host's
 }

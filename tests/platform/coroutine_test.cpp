@@ -15,7 +15,9 @@ TEST(Coroutine, GoesOnWhereItStoppedOnWhicheverThreadResumesIt) {
         coroutine* self = nullptr;
         std::string steps;
     } c;
+    coroutine_stacks stacks;
     coroutine fiber(
+        stacks,
         [](void* argument) {
             auto& c = *static_cast<context*>(argument);
             for (;;) {
