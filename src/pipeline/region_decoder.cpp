@@ -47,21 +47,31 @@ void region_decoder::decode_segments(picture_regions& regions, const picture_reg
             entropy_.cabac.contexts = *regions.contexts_of_row(region.index - 1);
         }
 
-        const uint32_t segment_end = tree.tiles->to_tile_scan(tree.segments.by_segment.ends[at.segment]);
-        const uint32_t end = std::min(segment_end, region.end);
+        const Segments& segments = tree.segments;
+        const uint32_t slice = segments.slice_of_segment[at.segment];
+        const uint32_t slice_end = tree.tiles->to_tile_scan(segments.by_slice.ends[slice]);
+        const uint32_t end = std::min(slice_end, region.end);
         while (ctu < end && !at.segment_ended) {
             if (wavefront) wait_for_row_above(regions, ctu);
             at.segment_ended = decode_ctu(regions, tree.tiles->to_raster(ctu));
             ctu++;
         }
-        // A segment has to end where the next one begins.
-        if (at.segment_ended != (ctu == segment_end)) throw_bitstream_error();
+        // Dependent segments that begin before it has ended are of the next picture, whose first one is lost.
+        uint32_t following = at.segment + 1;
+        const uint32_t end_of_slice = segments.first_segment_of_slice[slice + 1];
+        const auto start = [&] {
+            return following == end_of_slice
+                       ? slice_end
+                       : tree.tiles->to_tile_scan(segments.by_segment.starts[following]);
+        };
+        while (start() < ctu) following++;
+        if (at.segment_ended != (ctu == start())) throw_bitstream_error(); // or the data are damaged
         if (regions.division != picture_division::plain && ctu == region.end) {
             at.substream_ended = true;
             if (!at.segment_ended && !entropy_.cabac.decode_terminate())
                 throw_bitstream_error(); // end_of_subset_one_bit
         }
-        at.segment += at.segment_ended;
+        if (at.segment_ended) at.segment = following;
     }
 }
 

@@ -98,6 +98,9 @@ template <int Picture> stream_units lose_first_slice(stream_units units, const u
     *first = separator;
     return units;
 }
+template <int Picture> stream_units behind_nothing(stream_units units) {
+    return lose_first_slice<Picture>(units, {0, 0, 1});
+}
 template <int Picture> stream_units behind_delimiter(stream_units units) {
     return lose_first_slice<Picture>(units, access_unit_delimiter);
 }
@@ -121,6 +124,7 @@ TEST(units, cost_only_the_pictures_that_lack_them) {
         {"every slice twice", "slices_dependent_segments.hevc", repeat_slices, -1},
         {"a lost first slice behind a delimiter", "slices_intra.hevc", behind_delimiter<2>, 2},
         {"a lost first slice behind an end", "slices_intra.hevc", behind_end<2>, 2},
+        {"a lost first slice behind nothing", "slices_intra.hevc", behind_nothing<2>, 2},
     };
     for (const auto& c : cases) {
         const auto units = units_of(c.stream);
