@@ -255,7 +255,7 @@ bool decoder_c::store_pps(bit_reader& reader) {
 void decoder_c::handle_slice(bit_reader& reader, bool first_segment) {
     if (!ready_) return prefix_sei_.clear();
 
-    const slice_context context{sets_, collector_.dropped_positions(), first_of_sequence_};
+    const slice_context context{sets_, collector_.dropped_positions(), substreams_, first_of_sequence_};
     const bit_reader start = reader;
     if (!parse_slice_header(slice_, nal_, reader, context)) {
         explain_refusal(start);
@@ -275,7 +275,7 @@ void decoder_c::handle_slice(bit_reader& reader, bool first_segment) {
     // All slices of a picture use the same PPS; with another one, even the addresses mean something else.
     header_fits_ = receiving_ && (header_fits_ || !slice_.dependent_slice_segment_flag) &&
                    sets_.pps.current(slice_.slice_pic_parameter_set_id) == current_->pps &&
-                   current_->add_segment(slice_, reader.rest());
+                   current_->add_segment(slice_, reader.rest(), substreams_);
     if (!header_fits_) return refuse_slice(HEVCIN_ERROR_SLICE);
     dpb_.build_ref_pic_lists(*current_);
 }

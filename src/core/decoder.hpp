@@ -90,6 +90,7 @@ private:
 
     parameter_sets sets_;
     slice_header_t slice_{};
+    substream_table substreams_{}; // of the same slice segment
 
     dpb_c dpb_;
     picture_ref current_; // the picture whose slices are coming in

@@ -158,8 +158,9 @@ void picture_c::lay_out(const sps_t& s) {
     tree = make_object<coding_tree_c>(memory(), *this, s);
 }
 
-bool picture_c::add_segment(const slice_header_t& header, std::span<const uint8_t> data) {
-    const bool added = tree->segments.add_segment(header, data);
+bool picture_c::add_segment(const slice_header_t& header, std::span<const uint8_t> data,
+                            const substream_table& substreams) {
+    const bool added = tree->segments.add_segment(header, data, substreams);
     for (uint32_t i = frame_info.slice_segment_count; i < tree->segments.count(); ++i)
         frame_info.slice_header[i] = &tree->segments[i].header;
     frame_info.slice_segment_count = tree->segments.count();

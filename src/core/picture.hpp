@@ -66,7 +66,8 @@ public:
     bool format_changed(const param_set_refs& refs) const;
 
     // Adds a slice segment; see Segments::add_segment().
-    bool add_segment(const slice_header_t& header, std::span<const uint8_t> data);
+    bool add_segment(const slice_header_t& header, std::span<const uint8_t> data,
+                     const substream_table& substreams);
 
     uint32_t ctu_count() const { return static_cast<uint32_t>(ctus_.size()); }
     bool reached(uint32_t ctb_address, ctu_state state) const { return ctus_[ctb_address].reached(state); }

@@ -1,7 +1,6 @@
 #include "core/segments.hpp"
 
 #include "core/picture.hpp"
-#include "core/slice_header.hpp"
 #include "core/slice_type.hpp"
 #include "platform/bitstream_error.hpp"
 
@@ -10,15 +9,17 @@
 namespace dec_hevc_core {
 
 Segment::Segment(const allocator_pair& memory, picture_c& owner)
-    : CExtAllacator(memory), picture(owner), data_(memory) {}
+    : CExtAllacator(memory), picture(owner), data_(memory), substreams_(memory) {}
 
-bool Segment::assign(const slice_header_t& parsed, std::span<const uint8_t> bytes) {
+bool Segment::assign(const slice_header_t& parsed, std::span<const uint8_t> bytes,
+                     const substream_table& substreams) {
     data_size_ = 0;
     copy_slice_header(header, parsed);
 
     cabac_init_type = header.slice_type;
     if (header.cabac_init_flag && header.slice_type != slice_i) cabac_init_type ^= 1;
     references = {};
+    substreams_.assign(substreams.begin(), substreams.begin() + header.num_entry_point_offsets + 1);
 
     data_.reserve(bytes.size());
     std::copy(bytes.begin(), bytes.end(), data_.data());
@@ -29,8 +30,7 @@ bool Segment::assign(const slice_header_t& parsed, std::span<const uint8_t> byte
 std::span<const uint8_t> Segment::substream(uint32_t k) const {
     const uint32_t last = header.num_entry_point_offsets;
     if (k > last) throw_bitstream_error();
-    const size_t begin = header.substream_start[k];
-    const size_t end = k < last ? header.substream_start[k + 1] : data_size_;
+    const size_t begin = substreams_[k], end = k < last ? substreams_[k + 1] : data_size_;
     if (begin > end || end > data_size_) throw_bitstream_error();
     return data().subspan(begin, end - begin);
 }
@@ -43,12 +43,13 @@ Segments::Segments(const allocator_pair& memory, picture_c& picture)
       picture_(picture),
       segments_(memory) {}
 
-bool Segments::add_segment(const slice_header_t& header, std::span<const uint8_t> data) {
+bool Segments::add_segment(const slice_header_t& header, std::span<const uint8_t> data,
+                           const substream_table& substreams) {
     if (count_ == max_count) return false;
     if (count_ ? !follows(header, segments_[count_ - 1]->header) : !header.first_slice_segment_in_pic_flag)
         return false;
     if (count_ == segments_.size()) segments_.push_back(make_object<Segment>(picture_.memory(), picture_));
-    const bool sound = segments_[count_]->assign(header, data);
+    const bool sound = segments_[count_]->assign(header, data, substreams);
     // Later segments belong to the picture that the first header began, even when its data are lost.
     if (sound || count_ == 0) ++count_;
     return sound;

@@ -1,6 +1,7 @@
 // The slice segments of a picture and the CTBs that they cover.
 #pragma once
 
+#include "core/slice_header.hpp"
 #include "core/tiles.hpp"
 #include "hevcin_records.h"
 #include "platform/allocator.hpp"
@@ -33,9 +34,10 @@ public:
 
     Segment(const allocator_pair& memory, picture_c& picture);
 
-    // Takes copies of the parsed header and of the slice segment data that follow it. False when there are
-    // none.
-    bool assign(const slice_header_t& header, std::span<const uint8_t> data);
+    // Takes copies of the parsed header, of the slice segment data that follow it, and of where their
+    // substreams start. False when there are no data.
+    bool assign(const slice_header_t& header, std::span<const uint8_t> data,
+                const substream_table& substreams);
 
     // The bytes of substream k (9.3.1): the whole data without tiles and wavefronts. Throws a bitstream_error
     // when the segment has no such substream.
@@ -49,6 +51,7 @@ public:
 
 private:
     aligned_buffer_c<uint8_t> data_;
+    host_vector<uint32_t> substreams_;
     size_t data_size_ = 0;
 };
 
@@ -60,7 +63,8 @@ public:
 
     // In the order of arrival. False for a segment that belongs to another picture, comes out of order, has
     // no data or is one too many.
-    bool add_segment(const slice_header_t& header, std::span<const uint8_t> data);
+    bool add_segment(const slice_header_t& header, std::span<const uint8_t> data,
+                     const substream_table& substreams);
 
     // Has the same segment been added before?
     bool holds(const slice_header_t& header, std::span<const uint8_t> data) const;

@@ -307,16 +307,17 @@ struct slice_parser {
             header.slice_loop_filter_across_slices_enabled_flag = reader.read_bit();
     }
 
-    // Leaves the coded sizes in substream_start; a size of 2^32 becomes 0.
+    // Leaves the coded sizes in the table; a size of 2^32 becomes 0.
     void read_entry_points() {
         header.num_entry_point_offsets = 0;
-        header.substream_start[0] = 0;
+        context.substreams[0] = 0;
         if (!pps->tiles_enabled_flag && !pps->entropy_coding_sync_enabled_flag) return;
-        header.num_entry_point_offsets = static_cast<uint16_t>(reader.read_ue(439));
+        header.num_entry_point_offsets =
+            static_cast<uint16_t>(reader.read_ue(std::size(context.substreams) - 1));
         if (!header.num_entry_point_offsets) return;
         header.offset_len = static_cast<uint8_t>(reader.read_ue(31) + 1);
         for (unsigned k = 1; k <= header.num_entry_point_offsets; ++k)
-            header.substream_start[k] = reader.read_bits(header.offset_len) + 1;
+            context.substreams[k] = reader.read_bits(header.offset_len) + 1;
     }
 
     // Coded sizes count bytes as they were received, the data here is without emulation prevention bytes.
@@ -328,13 +329,16 @@ struct slice_parser {
 
         uint64_t received = first + before, start = first;
         for (unsigned k = 1; k <= header.num_entry_point_offsets; ++k) {
-            const uint32_t coded_size = header.substream_start[k];
+            const uint32_t coded_size = context.substreams[k];
             received += coded_size ? coded_size : uint64_t{1} << 32;
             while (before < dropped.size() && dropped[before] < received) ++before;
             require(received - before > start && received - before < size);
             start = received - before;
-            header.substream_start[k] = static_cast<uint32_t>(start - first);
+            context.substreams[k] = static_cast<uint32_t>(start - first);
         }
+        const size_t count = header.num_entry_point_offsets + 1u;
+        std::copy_n(context.substreams.begin(), std::min(count, std::size(header.substream_start)),
+                    header.substream_start);
     }
 };
 

@@ -5,6 +5,7 @@
 #include "core/parameter_sets.hpp"
 #include "hevcin_records.h"
 
+#include <array>
 #include <span>
 
 namespace dec_hevc_core {
@@ -12,10 +13,15 @@ namespace dec_hevc_core {
 // False for a unit that is no business of this decoder: a damaged header or another layer.
 bool parse_nal_header(nal_header_t& header, bit_reader& reader);
 
+// Where each substream starts, in bytes from the start of the slice segment data. There is one for every tile
+// or row of CTBs, and the tallest pictures have 2048 rows.
+using substream_table = std::array<uint32_t, 2048>;
+
 struct slice_context {
     parameter_sets& sets;
     // Where emulation prevention bytes were dropped, in received bytes from the unit's first one, ascending.
     std::span<const uint32_t> dropped_positions;
+    substream_table& substreams; // to be filled; the header has room for some of them only
     // The picture that a first slice segment starts is the first one of a coded video sequence.
     bool first_of_sequence = false;
 };

@@ -137,7 +137,8 @@ struct slice_header_test : testing::Test {
         bit_reader reader(unit);
         nal_header_t nal{};
         if (!parse_nal_header(nal, reader)) return false;
-        const bool sound = parse_slice_header(header, nal, reader, {sets, dropped, first_of_sequence});
+        const bool sound =
+            parse_slice_header(header, nal, reader, {sets, dropped, substreams, first_of_sequence});
         if (sound) {
             EXPECT_EQ(reader.byte_position(), header_size);
         }
@@ -149,6 +150,7 @@ struct slice_header_test : testing::Test {
     std::vector<uint8_t> unit;
     size_t header_size = 0;
     std::vector<uint32_t> dropped;
+    substream_table substreams{};
     bool first_of_sequence = false;
 };
 
@@ -341,8 +343,9 @@ TEST_F(slice_header_test, substreams_start_where_the_received_bytes_say) {
                        {"offset_len_minus1", 31},
                        {"entry_point_offset_minus1", 0xFFFFFFFF}},
                       data));
-    EXPECT_FALSE(read(idr_n_lp, i, {{"num_entry_point_offsets", 440}}, std::vector<uint8_t>(1000, 1)));
-    EXPECT_TRUE(read(idr_n_lp, i, {{"num_entry_point_offsets", 439}}, std::vector<uint8_t>(1000, 1)));
+    EXPECT_FALSE(read(idr_n_lp, i, {{"num_entry_point_offsets", 2048}}, std::vector<uint8_t>(3000, 1)));
+    EXPECT_TRUE(read(idr_n_lp, i, {{"num_entry_point_offsets", 2047}}, std::vector<uint8_t>(3000, 1)));
+    EXPECT_EQ(substreams[2047], 2047u);
 
     // A dependent slice segment has its own substreams and the rest from the segment before.
     ASSERT_TRUE(read(idr_n_lp, i, {{"slice_qp_delta", 5}}));
