@@ -13,6 +13,7 @@ constexpr char usage[] =
     "  decoding        cycles per luma sample on one core, with and without SIMD kernels\n"
     "  syntax          megabits per second of CABAC with the syntax around it\n"
     "  kernels         how much faster each family of SIMD kernels is; needs no stream\n"
+    "  conversions     milliseconds of a 1080p picture to another pixel format; needs no stream\n"
     "  scaling         pictures per second by number of threads\n"
     "  once            luma samples of each stream, decoded once: for count_instructions\n"
     "  --seconds=S     length of a measurement (1)\n"
@@ -24,11 +25,10 @@ constexpr char usage[] =
 constexpr struct {
     const char* name;
     void (*run)(const std::vector<stream>&, const report_options&);
-} reports[] = {{"decoding", report_decoding},
-               {"syntax", report_syntax},
-               {"kernels", report_kernels},
-               {"scaling", report_scaling},
-               {"once", report_luma_samples}};
+    bool needs_streams = true;
+} reports[] = {{"decoding", report_decoding},      {"syntax", report_syntax},
+               {"kernels", report_kernels, false}, {"conversions", report_conversions, false},
+               {"scaling", report_scaling},        {"once", report_luma_samples}};
 
 std::vector<uint32_t> read_numbers(const char* text) {
     std::vector<uint32_t> numbers;
@@ -61,7 +61,7 @@ int main(int count, char** arguments) try {
         else
             streams.emplace_back(arguments[i]);
     }
-    if (report == std::end(reports) || (streams.empty() && report->run != report_kernels))
+    if (report == std::end(reports) || (streams.empty() && report->needs_streams))
         throw std::runtime_error(usage);
     report->run(streams, options);
 } catch (const std::exception& error) {

@@ -33,3 +33,6 @@ void report_syntax(const std::vector<stream>& streams, const report_options& opt
 
 // SIMD kernels against the portable ones of their slots.
 void report_kernels(const std::vector<stream>& streams, const report_options& options);
+
+// The time of a picture on its way from one pixel format to another, on one thread.
+void report_conversions(const std::vector<stream>& streams, const report_options& options);

@@ -95,13 +95,13 @@ template <class... Ends, class Other> consteval auto change_model_to_and_from(li
 using argb_pixels = packed<colour_model::rgb, packing_t::argb, whole_samples<uint8_t, "ARGB">>;
 using bgra_pixels = packed<colour_model::rgb, packing_t::bgra, whole_samples<uint8_t, "BGRA">>;
 using all_rgb_pixels =
-    list<argb_pixels, bgra_pixels,                                                                     //
-         packed<colour_model::rgb, packing_t::rgba, whole_samples<uint8_t, "RGB0">>,                   //
-         packed<colour_model::rgb, packing_t::bgr4, whole_samples<uint8_t, "BGR0">>,                   //
-         packed<colour_model::rgb, packing_t::bgr3, whole_samples<uint8_t, "BGR">>,                    //
-         packed<colour_model::rgb, packing_t::rgb24, whole_samples<uint8_t, "RGB">>,                   //
-         packed<colour_model::rgb, packing_t::r555, bit_fields<uint8_t, uint16_t, {5, 5, 5}, "BGR0">>, //
-         packed<colour_model::rgb, packing_t::r565, bit_fields<uint8_t, uint16_t, {5, 6, 5}, "BGR">>>;
+    list<argb_pixels, bgra_pixels,                                                                         //
+         packed<colour_model::rgb, packing_t::rgba, whole_samples<uint8_t, "RGB0">>,                       //
+         packed<colour_model::rgb, packing_t::bgr4, whole_samples<uint8_t, "BGR0">>,                       //
+         packed<colour_model::rgb, packing_t::bgr3, whole_samples<uint8_t, "BGR">>,                        //
+         packed<colour_model::rgb, packing_t::rgb24, whole_samples<uint8_t, "RGB">>,                       //
+         packed<colour_model::rgb, packing_t::r555, bit_fields<uint8_t, uint16_t, bits<5, 5, 5>, "BGR0">>, //
+         packed<colour_model::rgb, packing_t::r565, bit_fields<uint8_t, uint16_t, bits<5, 6, 5>, "BGR">>>;
 
 using ayuv_pixels = packed<colour_model::yuv, packing_t::ayuv, whole_samples<uint8_t, "AYUV">>;
 using vuya_pixels = packed<colour_model::yuv, packing_t::vuya, whole_samples<uint8_t, "VUYA">>;

@@ -29,7 +29,7 @@ template <class Colours, class From, class To> consteval conversion_cell real() 
 
 using deep_yuv = planes_of<packed<yuv, y416, whole_samples<u16, "UYVA">>>;
 using deep_rgb = planes_of<packed<rgb, b64a, whole_samples<u16, "BGRA">>>;
-using rgb30be_pixels = packed<rgb, rgb30be, bit_fields<u16, uint32_t, {10, 10, 10}, "0RGB", true>>;
+using rgb30be_pixels = packed<rgb, rgb30be, bit_fields<u16, uint32_t, bits<10, 10, 10>, "0RGB", true>>;
 
 constexpr auto cells = join(
     std::array<conversion_cell, 4>{{{yuv_planes::end, yuv_planes::end, 8, {matrix_row<u8>}},

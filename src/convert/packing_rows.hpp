@@ -136,6 +136,9 @@ private:
     }
 };
 
+// Of each component, in the order of Y, Cb, Cr or R, G, B.
+template <int... Count> constexpr std::array bits{Count...};
+
 // Fields of little-endian words, from the lowest bit up; others are fields of big-endian ones. Samples of 8
 // bits keep their upper bits, deeper ones have as many as the field. A field never crosses a word, and a
 // letter without a component takes what the others leave.

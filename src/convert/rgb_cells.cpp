@@ -7,7 +7,7 @@ using enum packing_t;
 
 template <packing_t Name, class Packing> using deep = packed<colour_model::rgb, Name, Packing>;
 template <sample_order Order, bool BigEndian = false>
-using ten_bits = bit_fields<uint16_t, uint32_t, {10, 10, 10}, Order, BigEndian>;
+using ten_bits = bit_fields<uint16_t, uint32_t, bits<10, 10, 10>, Order, BigEndian>;
 
 constexpr auto cells =
     join(repack_all(all_rgb_pixels()), repack_planes(all_rgb_pixels()),

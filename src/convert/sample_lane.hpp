@@ -16,7 +16,7 @@
 
 // For a loop whose stores change nothing that it loads: it needs no second form for rows that overlap.
 #ifdef __clang__
-#define ROWS_LIE_APART _Pragma("clang loop vectorize(assume_safety)")
+#define ROWS_LIE_APART // would make it complain of loops that don't get vector instructions
 #else
 #define ROWS_LIE_APART _Pragma("GCC ivdep")
 #endif

@@ -227,7 +227,8 @@ private:
     // Six bytes of each half.
     static LANE_INLINE void store_twelve_each(uint8_t* out, any128 a, any128 b) {
         const auto close = [](any128 r) LANE_INLINE_LAMBDA {
-            return any128(_mm_move_epi64(r)) | any128(_mm_srli_si128(r & any128{0, -1}, 2));
+            const any128 upper{0, r[1]};
+            return any128(_mm_move_epi64(r)) | any128(_mm_srli_si128(upper, 2));
         };
         const any128 first = close(a), second = close(b);
         _mm_storeu_si128(reinterpret_cast<__m128i*>(out), first | any128(_mm_slli_si128(second, 12)));

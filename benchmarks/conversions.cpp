@@ -1,0 +1,91 @@
+#include "cycles.hpp"
+#include "reports.hpp"
+
+#include "convert/pixel_converter.hpp"
+
+#include <cstdio>
+#include <random>
+#include <stdexcept>
+#include <string>
+
+namespace {
+
+// A picture of 1080 rows with something in every bit.
+class picture {
+public:
+    explicit picture(std::string_view fourcc) {
+        const format_record* const format = find_format(fourcc);
+        if (!format) throw std::runtime_error("unknown format");
+        frame.format = {.layout = format->layout, .width = 1920, .height = 1080};
+        const int unused_bits = format->layout.packing == packing_t::planar ? 16 - format->layout.depth : 0;
+        std::minstd_rand random;
+        for (int p = 0; p < format->layout.plane_count; ++p) {
+            const plane_shape_t& shape = format->layout.planes[p];
+            frame.strides[p] = static_cast<ptrdiff_t>((shape.row_bytes(frame.format.width) + 63) / 64 * 64);
+            planes_[p].resize(frame.strides[p] * frame.format.height / shape.rows / 2);
+            for (uint16_t& bits : planes_[p])
+                bits = static_cast<uint16_t>(random() & 0xFFFF) >> (unused_bits < 8 ? unused_bits : 0);
+            frame.planes[p] = reinterpret_cast<uint8_t*>(planes_[p].data());
+        }
+    }
+    frame_descriptor frame;
+
+private:
+    std::vector<uint16_t> planes_[3];
+};
+
+struct conversion {
+    std::string_view from, to;
+};
+constexpr conversion conversions[] = {
+    {"I420", "BGRA"}, {"BGRA", "I420"}, {"X010", "BGRA"}, {"I420", "NV12"},    {"X010", "P010"},
+    {"I420", "UYVY"}, {"X010", "v210"}, {"X010", "I420"}, {"I420", "BGR3"},    {"X412", "R36P"},
+    {"BGR3", "ARGB"}, {"I420", "Y32F"}, {"YUY2", "I420"}, {"I420", "XYZ\x08"}, {"I420", "XYZ\x0C"}};
+
+class measurement {
+public:
+    explicit measurement(const conversion& c) : from_(c.from), to_(c.to) {}
+    void add(bool plain) {
+        constexpr int pictures = 10;
+        pixel_converter_c converter({});
+        const auto run = [&] {
+            if (converter.run(to_.frame, from_.frame, {.plain_rows = plain}) != conversion_result::done)
+                throw std::runtime_error("no conversion");
+        };
+        run(); // makes the plan
+        const double start = thread_time();
+        for (int i = 0; i < pictures; ++i) run();
+        times_[plain].push_back(1000 * (thread_time() - start) / pictures);
+    }
+    double milliseconds(bool plain) const { return median(times_[plain]); }
+
+private:
+    picture from_, to_;
+    std::vector<double> times_[2];
+};
+
+// X'Y'Z' ends in a byte with its depth.
+std::string printable(std::string_view fourcc) {
+    const int last = fourcc.back();
+    return last < ' ' ? std::string(fourcc.substr(0, 3)) + std::to_string(last) : std::string(fourcc);
+}
+
+} // namespace
+
+void report_conversions(const std::vector<stream>&, const report_options& options) {
+    std::puts("                    ms   times I420 to BGRA   ms with plain rows");
+    measurement unit(conversions[0]);
+    for (const conversion& conversion : conversions) {
+        measurement m(conversion);
+        // In turns, since the processor's speed changes.
+        for (unsigned round = 0; round < 3 * options.rounds; ++round) {
+            unit.add(false);
+            m.add(false);
+            m.add(true);
+        }
+        std::printf("%-5s to %-5s %8.2f %20.1f %20.2f\n", printable(conversion.from).c_str(),
+                    printable(conversion.to).c_str(), m.milliseconds(false),
+                    m.milliseconds(false) / unit.milliseconds(false), m.milliseconds(true));
+        std::fflush(stdout);
+    }
+}
