@@ -37,20 +37,6 @@ void matrix_row(row_outputs out, row_inputs in, int count, const colour_paramete
 template void matrix_row<uint8_t>(row_outputs, row_inputs, int, const colour_parameters&);
 template void matrix_row<uint16_t>(row_outputs, row_inputs, int, const colour_parameters&);
 
-template <class Sample>
-void light_row(row_outputs out, row_inputs in, int count, const colour_parameters& colours) {
-    const auto tables = colours.transfer->view_of<Sample>();
-    const std::array from{in[0], in[1], in[2]};
-    const std::array to{out[0], out[1], out[2]};
-    for (int i = 0; i < count; ++i) {
-        const auto colour = tables.convert(sample_at<Sample>(from[0], i), sample_at<Sample>(from[1], i),
-                                           sample_at<Sample>(from[2], i));
-        for (int c = 0; c < 3; ++c) put_sample(to[c], i, colour[c]);
-    }
-}
-template void light_row<uint8_t>(row_outputs, row_inputs, int, const colour_parameters&);
-template void light_row<uint16_t>(row_outputs, row_inputs, int, const colour_parameters&);
-
 void light_row_of_real(row_outputs out, row_inputs in, int count, const colour_parameters& colours) {
     const auto tables = colours.transfer->view_of<uint8_t>();
     const auto step_of = [](float value) { // what is no number counts as 0

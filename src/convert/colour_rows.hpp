@@ -9,9 +9,6 @@ class colour_parameters;
 template <class Sample>
 void matrix_row(row_outputs out, row_inputs in, int count, const colour_parameters& colours);
 
-// By way of linear light: from planes of R, G and B to those of X', Y' and Z', or back.
-template <class Sample>
-void light_row(row_outputs out, row_inputs in, int count, const colour_parameters& colours);
-// The same with real B, G, R and alpha on one side and planes of 8 bits on the other.
+// By way of linear light: from real B, G, R and alpha to 8-bit planes of X', Y' and Z', or back.
 void light_row_of_real(row_outputs out, row_inputs in, int count, const colour_parameters& colours);
 void real_row_of_light(row_outputs out, row_inputs in, int count, const colour_parameters& colours);

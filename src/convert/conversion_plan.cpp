@@ -421,7 +421,7 @@ private:
     bool can_pack() const {
         if (is_planar() || (model_ == xyz && !wants_full_range_)) return false;
         const way found = packing_way();
-        return found && (!found.second || is_real(format_.packing));
+        return found && (!found.second || is_real(format_.packing) || format_.model == xyz);
     }
 
     bool pack() { return pack(int(destination_.width), int(destination_.height)); }
