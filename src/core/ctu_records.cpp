@@ -16,7 +16,7 @@ ctu_storage_layout::ctu_storage_layout(const geometry& g)
     if (g.sao)
         for (unsigned c = 0; c < 3; ++c) {
             cell_[c] = (c ? g.deep_chroma : g.deep_luma) ? 2 : 1;
-            line_size_[c] = round_up(((size_t{1} << g.ctb_log2 >> (c != 0)) + 13) * cell_[c], 2);
+            line_size_[c] = round_up((9 + (size_t{1} << g.ctb_log2 >> (c != 0)) + 4) * cell_[c], 2);
             lines_[c] = end;
             end += 4 * line_size_[c];
         }

@@ -108,8 +108,8 @@ public:
     }
 
     // Deferred SAO deltas: four lines for each plane that walks of neighbouring CTUs hand to each other. A
-    // cell is 8 bits wide for planes of 8 bits and 16 bits wide for deeper ones. Returns cell 0; cells -1 to
-    // CTB size + 11 exist.
+    // cell is 8 bits wide for planes of 8 bits and 16 bits wide for deeper ones. Returns the cell of column
+    // or row -8. There is one more before it, and behind those of the CTB there are four for its corner.
     enum deferred : unsigned { first_row, last_column, last_row, first_column };
     std::byte* delta_line(const ctu_data_record& ctb, unsigned component, deferred line) const {
         return reinterpret_cast<std::byte*>(ctb.units) + lines_[component] + line * line_size_[component] +

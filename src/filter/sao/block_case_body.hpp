@@ -76,10 +76,12 @@ private:
                 b.lines[left_handover][yi + r] = delta(b, 0, r);
 
         if (k.full && b.corner_flags & settled_corner)
-            add_cells(b, cx - 1, cy - 1, b.lines[above_left_pending] + b.ctb_size + 8, 2, 2, 2);
+            add_cells(b, cx - 1, cy - 1, corner_record(b), 2, 2, 2);
     }
 
     static cell& delta(const context& b, int c, int r) { return b.area.deltas[r * b.area.delta_stride + c]; }
+
+    static cell* corner_record(const context& b) { return b.lines[above_left_pending] + 8 + b.ctb_size; }
 
     // Brings the deltas that neighbours of earlier turns left pending into row -1 and column -1.
     [[gnu::always_inline]] static void restore(const sao_sides& k, const context& b) {
@@ -188,7 +190,7 @@ private:
     // four.
     static void defer_corner(const context& b, int cx, int cy) {
         const cell own = delta(b, cx ? b.width - 1 : 0, cy ? b.height - 1 : 0);
-        b.lines[above_left_pending][b.ctb_size + 8 + (cx == 0) + 2 * (cy == 0)] = own;
+        corner_record(b)[(cx == 0) + 2 * (cy == 0)] = own;
         clear(b, cx - 1, cy - 1, cx, cy);
     }
 

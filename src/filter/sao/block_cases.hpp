@@ -63,8 +63,7 @@ inline constexpr unsigned unreadable[3][3] = {
 enum sao_line : uint8_t {
     above_pending,      // last row of the CTU above
     left_pending,       // last column of the CTU to the left
-    above_left_pending, // last row of the CTB that holds the block; cells CTB size + 8 to + 11 are the corner
-                        // record
+    above_left_pending, // last row of the CTB that holds the block, and behind it the corner record
     top_handover,       // first rows that wait for a later turn above
     left_handover,      // first columns that wait for a later turn on the left
     right_out,          // this turn's last column
