@@ -1,6 +1,7 @@
 #include "core/picture.hpp"
 
 #include "core/decoder.hpp"
+#include "core/picture_margin.hpp"
 
 #include <algorithm>
 
