@@ -86,6 +86,7 @@ pixel_converter_c::~pixel_converter_c() = default;
 
 conversion_result pixel_converter_c::run(const frame_descriptor& destination, const frame_descriptor& source,
                                          const conversion_options& options) noexcept {
+    const nearest_rounding rounding; // for the plan, too
     if (!is_sound(destination) || !is_sound(source) || options.dci_luminance_mode != 0 ||
         (source.format.progressive && !destination.format.progressive))
         return conversion_result::refused;

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cfenv>
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
@@ -542,6 +543,7 @@ TEST(PixelConverter, DoesWhatItsOptionsSay) {
         {"half the chroma", [=](int, int x, int) { return step(x); }, "I422", {100, 94, 206, 200}, {}, 1},
         {"averages", all({10, 21, 30, 41}), "I422", {16, 36}, {.filter_mode = 1}, 2},
         {"nearest samples", all({10, 21, 30, 41}), "I422", {10, 30}, {.filter_mode = 2}, 1},
+        {"first of two", all({10, 21, 30, 41}), "I422", {10, 30}, {.siting_override = true}, 1},
         {"smoothing", all(dots, down), "I444", {125, 150, 150}, {.vertical_chroma_mode = 1}, 0, down},
         {"first field", all(dots, down), "I444", samples(16, 100), {.vertical_chroma_mode = 2}, 2, down},
         {"second field", all(dots, down), "I444", samples(16, 200), {.vertical_chroma_mode = 3}, 0, down},
@@ -558,10 +560,12 @@ TEST(PixelConverter, DoesWhatItsOptionsSay) {
     for (const auto& c : cases) {
         picture_format format = full_range(16, 16, 3);
         format.full_range = c.from;
+        format.chroma_siting = {0, 0};
         const planar_picture source(format, c.source);
         host_picture host(format_of(c.format), c.width, c.height);
         frame_descriptor out = host.describe();
         out.format.full_range = c.to;
+        out.format.chroma_siting = {0, 0};
         pixel_converter_c converter({});
         ASSERT_EQ(converter.run(out, source, c.options), conversion_result::done) << c.what;
         for (int i = 0; i < static_cast<int>(c.expected.size()); ++i)
@@ -731,7 +735,10 @@ TEST(PixelConverter, DependsOnNothingButThePicture) {
             plain.thread_pool = nullptr;
             plain.thread_count = 1;
             plain.plain_rows = true;
+            std::fesetround(FE_UPWARD); // the thread may be used to it
             ASSERT_EQ(pixel_converter_c({}).run(one.describe(), source, plain), conversion_result::done);
+            ASSERT_EQ(std::fegetround(), FE_UPWARD);
+            std::fesetround(FE_TONEAREST);
             ASSERT_TRUE(many.memory == one.memory);
             ASSERT_TRUE(many.gaps_are_untouched());
         }
