@@ -716,7 +716,10 @@ TEST(PixelConverter, DependsOnNothingButThePicture) {
             options.resample_filter = pick(0, 5);
             options.vertical_chroma_mode = pick(0, 3);
             options.filter_mode = pick(0, 2);
+            options.square_chroma = pick(0, 1) == 1;
+            options.siting_override = pick(0, 1) == 1;
             options.field_swap = pick(0, 1) == 1;
+            options.flip = pick(0, 1) == 1;
         }
         SCOPED_TRACE("turn " + std::to_string(turn) + ": " + from.name + " to " + to.name + ", " +
                      std::to_string(size.width) + "x" + std::to_string(size.height) + " to " +
@@ -789,7 +792,7 @@ TEST(PixelConverter, CanGoOnWhenMemoryWasShort) {
     bool done = false;
     for (int n = 0; !done; ++n) {
         pixel_converter_c converter(memory);
-        host_picture host(format_of("BGRA"), 32, 24);
+        host_picture host(format_of("XYZ\x08"), 32, 24); // needs tables, too
         allocations_left = n;
         const conversion_result result = run(converter, host, picture, {.thread_count = 2});
         done = result == conversion_result::done;
