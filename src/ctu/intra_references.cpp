@@ -10,7 +10,7 @@ namespace dec_hevc_core {
 // Inside a CTB, (6.4.1) compares places in z-scan order. For two blocks of one size that touch at a corner,
 // the row and the column differ in their lowest bits up to the last carry, and the longer carry decides.
 intra_availability find_available(const ctu_context& ctu, const intra_block& block) {
-    const int size = 1 << block.log2_size, unit = intra_availability::unit << block.shift;
+    const int size = 1 << block.log2_size;
     const int column = (block.x - ctu.luma_x) >> block.log2_size;
     const int row = (block.y - ctu.luma_y) >> block.log2_size;
     const bool ends_ctb = (column + 1) << block.log2_size == ctu.sps->CtbSizeY;
@@ -27,11 +27,13 @@ intra_availability find_available(const ctu_context& ctu, const intra_block& blo
     else
         below_left = left && (row + 1) << block.log2_size < ctu.sps->CtbSizeY;
 
-    // Only the second halves can reach past the picture.
-    const int units = size / unit;
+    // Only the second halves can reach past the picture. Shifts, since each division would take longer than
+    // all the rest.
+    const unsigned unit_log2 = std::countr_zero(unsigned(intra_availability::unit)) + block.shift;
+    const int units = size >> unit_log2;
     auto run = [&](bool first, bool second, int rest) {
         const uint32_t half = (1u << units) - 1;
-        const uint32_t inside = (1u << std::clamp(rest / unit, 0, units)) - 1;
+        const uint32_t inside = (1u << std::clamp(rest >> unit_log2, 0, units)) - 1;
         return (first ? half : 0) | (second ? inside << units : 0);
     };
     intra_availability available;
