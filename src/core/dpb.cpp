@@ -55,6 +55,8 @@ dpb_c::dpb_c(const allocator_pair& memory)
 void dpb_c::begin_sequence(const param_set_refs& first) {
     const std::lock_guard lock(mutex_);
     size_pool(first);
+    // Pictures still wait when the one before this was lost for lack of memory.
+    if (first.picture->is(picture_state::no_rasl_output)) end_sequence(*first.picture);
     apply_reference_set(first);
 }
 
@@ -206,12 +208,7 @@ void dpb_c::bump(picture_ref picture, const param_set_refs& following) {
     if (!following.complete()) return;
 
     // C.5.2.2, before the following picture is decoded.
-    const picture_c& next = *following.picture;
-    if (next.is(picture_state::drop_prior)) {
-        std::erase_if(reorder_, [&](const picture_ref& p) { return is_waiting(p->decode_number); });
-        window_.clear();
-    }
-    if (next.is(picture_state::no_rasl_output)) return output_all();
+    if (following.picture->is(picture_state::no_rasl_output)) return end_sequence(*following.picture);
 
     const auto is_reference = [&](const waiting_picture& w) {
         return std::any_of(references_.begin(), references_.end(),
@@ -248,6 +245,14 @@ void dpb_c::output_next() {
     output_.push_back(std::move(*picture));
     reorder_.erase(picture);
     window_.erase(smallest);
+}
+
+void dpb_c::end_sequence(const picture_c& next) {
+    if (next.is(picture_state::drop_prior)) {
+        std::erase_if(reorder_, [&](const picture_ref& p) { return is_waiting(p->decode_number); });
+        window_.clear();
+    }
+    output_all();
 }
 
 void dpb_c::output_all() {

@@ -90,6 +90,8 @@ private:
     void apply_reference_set(const param_set_refs& refs);
     bool is_waiting(uint32_t decode_number) const;
     void output_next();
+    // Puts out or drops all that wait, as the first picture of the next sequence wants it.
+    void end_sequence(const picture_c& next);
     void output_all();
 
     const allocator_pair memory_;

@@ -20,7 +20,10 @@ inline stream_bytes read_stream(const std::string& path) {
 }
 
 struct core_host final : dec_hevc_core::i_dec_callbacks, dec_hevc_core::i_ext_func {
-    explicit core_host(dec_hevc_core::dec_settings_t s = {.output_by_poc = 1}) : settings(s) { start(); }
+    explicit core_host(dec_hevc_core::dec_settings_t s = {.output_by_poc = 1}, get_rc_t memory = nullptr)
+        : settings(s), memory_services(memory) {
+        start();
+    }
     ~core_host() { decoder->reset(); }
 
     void start() {
@@ -76,10 +79,11 @@ struct core_host final : dec_hevc_core::i_dec_callbacks, dec_hevc_core::i_ext_fu
         return answer;
     }
 
-    get_rc_t get_resource_lookup() override { return nullptr; }
+    get_rc_t get_resource_lookup() override { return memory_services; }
     void* get_resource(const char*) override { return nullptr; }
 
     dec_hevc_core::dec_settings_t settings;
+    const get_rc_t memory_services;
     uint8_t answer = 0; // 1: decode() is to return after every unit
     uint32_t status = 0;
     const sps_t* last_sps = nullptr;

@@ -5,6 +5,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+#include <cstring>
 #include <numeric>
 
 using namespace dec_hevc_core;
@@ -208,6 +210,60 @@ TEST_F(decoder_test, dependent_segments_go_on_with_their_own_slice) {
     host.finish();
     EXPECT_EQ(host.errors[HEVCIN_ERROR_SLICE], 2u);
     EXPECT_EQ(host.pocs, pocs{0});
+}
+
+int allocations_left = -1; // negative: all succeed
+
+void* limited_malloc(size_t size) {
+    if (allocations_left > 0) --allocations_left;
+    return allocations_left ? std::malloc(size) : nullptr;
+}
+void* limited_memory(const char* name) {
+    const bool free = !std::strcmp(name, "free");
+    return free ? reinterpret_cast<void*>(&std::free) : reinterpret_cast<void*>(&limited_malloc);
+}
+
+// A picture that needs another pipeline is lost while others wait for their output.
+TEST_F(decoder_test, no_picture_comes_out_in_the_sequence_behind_its_own) {
+    bool lost = true;
+    for (int enough = 1; lost; ++enough) {
+        core_host host({.threading_mode = 0, .output_by_poc = 1}, limited_memory);
+        push_unit(host, 32, write_vps());
+        push_unit(host, 33, write_sps());
+        push_unit(host, 34, write_pps());
+        push_unit(host, 34,
+                  write_pps({{"pps_pic_parameter_set_id", 1}, {"entropy_coding_sync_enabled_flag", 1}}));
+        const auto push_picture = [&host](uint8_t type, unsigned pps, uint8_t poc) {
+            bit_writer header;
+            header.u(1, 1); // first_slice_segment_in_pic_flag
+            if (type == 20) header.u(1, 0);
+            header.ue(pps);
+            header.ue(2); // I slice
+            if (type != 20) {
+                header.u(8, poc);
+                header.u(4, 0b0110); // an empty reference picture set, no temporal motion vectors
+            }
+            header.u(2, 0); // no SAO
+            header.se(0);
+            if (pps) header.ue(0); // no entry points
+            stream_bytes unit = header.finish();
+            unit.push_back(0x80);
+            push_unit(host, type, unit);
+            push_unit(host, 35, {0x50});
+        };
+        push_picture(20, 0, 0);
+        push_picture(1, 0, 20);
+        push_picture(1, 0, 10);
+        allocations_left = enough;
+        push_picture(1, 1, 15);
+        allocations_left = -1;
+        push_picture(20, 0, 0);
+        for (uint8_t poc = 1; poc < 5; ++poc) push_picture(1, 0, poc);
+        host.finish();
+        lost = host.errors[HEVCIN_ERROR_MEMORY] != 0;
+        EXPECT_EQ(host.pocs, lost ? (pocs{0, 10, 20, 0, 1, 2, 3, 4}) : (pocs{0, 10, 15, 20, 0, 1, 2, 3, 4}))
+            << enough;
+    }
 }
 
 // An SPS that wants to keep more pictures than H.265 allows, for as long as can be said.
