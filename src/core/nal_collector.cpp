@@ -1,8 +1,21 @@
 #include "core/nal_collector.hpp"
 
+#include "core/nal_unit_type.hpp"
+
 #include <algorithm>
 
 namespace dec_hevc_core {
+
+namespace {
+
+// The two bytes of a NAL unit header (7.3.1.2).
+bool has_use_for(uint8_t first, uint8_t second) {
+    const uint8_t type = first >> 1 & 0x3F, layer = (first & 1) << 5 | second >> 3;
+    return layer == 0 && (is_slice(type) || (type >= vps_nut && type <= pps_nut) || type == prefix_sei_nut ||
+                          type == suffix_sei_nut);
+}
+
+} // namespace
 
 size_t nal_collector_t::collect(std::span<const uint8_t> bytes) {
     // `kept` bytes are in the buffer or need no place there.
@@ -23,14 +36,19 @@ size_t nal_collector_t::collect(std::span<const uint8_t> bytes) {
         }
         const uint8_t byte = bytes[at++];
         if (byte == 0) {
-            zeros_ = 2;
+            // No unit holds three of them (7.4.2), unless its encoder forgot to prevent it.
+            constexpr uint32_t none_so_many = 1000;
+            if (zeros_ < none_so_many && ++zeros_ == none_so_many) {
+                keep_until(at);
+                ignoring_ = true;
+            }
         } else if (zeros_ < 2 || (byte != 1 && byte != 3)) {
             zeros_ = 0;
         } else if (byte == 3) {
             keep_until(at - 1);
             kept = at;
             zeros_ = 0;
-            if (in_unit_) dropped_.push_back(static_cast<uint32_t>(size_ + dropped_.size()));
+            if (in_unit_ && !ignoring_) dropped_.push_back(static_cast<uint32_t>(size_ + dropped_.size()));
         } else {
             keep_until(at - 1);
             kept = at;
@@ -40,6 +58,7 @@ size_t nal_collector_t::collect(std::span<const uint8_t> bytes) {
                 return at;
             }
             in_unit_ = true;
+            ignoring_ = false;
         }
     }
     keep_until(bytes.size());
@@ -60,7 +79,7 @@ void nal_collector_t::finish_unit() {
 void nal_collector_t::next_unit() {
     size_ = 0;
     dropped_.clear();
-    complete_ = false;
+    complete_ = ignoring_ = false;
 }
 
 void nal_collector_t::clear() {
@@ -70,6 +89,17 @@ void nal_collector_t::clear() {
 }
 
 void nal_collector_t::append(std::span<const uint8_t> bytes) {
+    constexpr size_t header_size = 2;
+    if (!ignoring_ && size_ < header_size) {
+        const size_t count = std::min(bytes.size(), header_size - size_);
+        store(bytes.first(count));
+        bytes = bytes.subspan(count);
+        ignoring_ = size_ == header_size && !has_use_for(buffer_[0], buffer_[1]);
+    }
+    if (!ignoring_) store(bytes);
+}
+
+void nal_collector_t::store(std::span<const uint8_t> bytes) {
     if (bytes.empty()) return;
     if (size_ + bytes.size() > buffer_.capacity()) {
         constexpr size_t step = 262144;

@@ -23,7 +23,7 @@ public:
     // Is there a whole unit?
     bool complete() const { return complete_; }
 
-    // Without trailing zero bytes; may be empty.
+    // Without trailing zero bytes; may be empty. Only the header of a unit that the decoder has no use for.
     std::span<const uint8_t> unit() const { return {buffer_.data(), size_}; }
     // Where emulation prevention bytes were dropped, counted in received bytes from the unit's first one.
     std::span<const uint32_t> dropped_positions() const { return dropped_; }
@@ -40,13 +40,15 @@ public:
 
 private:
     void append(std::span<const uint8_t> bytes);
+    void store(std::span<const uint8_t> bytes);
     void finish_unit();
 
     aligned_buffer_c<uint8_t> buffer_;
     size_t size_ = 0;
     host_vector<uint32_t> dropped_;
-    uint32_t zeros_ = 0;   // zero bytes received last, at most 2
-    bool in_unit_ = false; // a start code has been seen
+    uint32_t zeros_ = 0;    // zero bytes received last, up to a limit
+    bool in_unit_ = false;  // a start code has been seen
+    bool ignoring_ = false; // what comes until the next one
     bool complete_ = false;
 };
 

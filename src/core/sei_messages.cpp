@@ -1,6 +1,7 @@
 #include "core/sei_messages.hpp"
 
 #include <algorithm>
+#include <cstring>
 
 namespace dec_hevc_core {
 
@@ -32,14 +33,12 @@ bool hevc_sei_messages_c::next_message(std::span<const uint8_t>& rbsp, message& 
 
 const sei_message_record& hevc_sei_messages_c::append(const message& m) {
     const size_t length = sizeof(sei_message_record) + m.payload.size();
+    // Half of them at a time, or each new one would move all others.
+    if (used_ + length > max_size) forget_oldest(std::max(used_ / 2, used_ + length - max_size));
     if (used_ + length > block_.capacity()) {
-        block_.reserve(std::max<size_t>({1024, 2 * block_.capacity(), used_ + 2 * length}));
-        // The records brought along still point into the old block.
-        for (size_t at = 0; at < used_;) {
-            auto& record = *reinterpret_cast<sei_message_record*>(block_.data() + at);
-            record.payload = block_.data() + (at + sizeof record);
-            at += sizeof record + record.payload_size;
-        }
+        block_.reserve(
+            std::min(max_size, std::max<size_t>({1024, 2 * block_.capacity(), used_ + 2 * length})));
+        find_payloads();
     }
     uint8_t* const place = block_.data() + used_;
     auto& record = *reinterpret_cast<sei_message_record*>(place);
@@ -48,6 +47,25 @@ const sei_message_record& hevc_sei_messages_c::append(const message& m) {
     used_ += length;
     ++count_;
     return record;
+}
+
+void hevc_sei_messages_c::forget_oldest(size_t size) {
+    size_t end = 0;
+    for (; end < size; --count_)
+        end += sizeof(sei_message_record) +
+               reinterpret_cast<const sei_message_record*>(block_.data() + end)->payload_size;
+    used_ -= end;
+    std::memmove(block_.data(), block_.data() + end, used_);
+    find_payloads();
+}
+
+// Records that have been moved still point to where their payloads were.
+void hevc_sei_messages_c::find_payloads() {
+    for (size_t at = 0; at < used_;) {
+        auto& record = *reinterpret_cast<sei_message_record*>(block_.data() + at);
+        record.payload = block_.data() + (at + sizeof record);
+        at += sizeof record + record.payload_size;
+    }
 }
 
 bool hevc_sei_messages_c::list(sei_message_list& out) const {

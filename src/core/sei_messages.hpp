@@ -14,10 +14,13 @@ class hevc_sei_messages_c {
 public:
     explicit hevc_sei_messages_c(const allocator_pair& memory) : block_(memory) {}
 
+    static constexpr size_t max_size = 4 << 20; // of all records; newer messages then replace the oldest
+
     // Stores every sei_message of an SEI unit, given without its NAL unit header, and calls stored(record)
     // for each. A message that reaches past the end of the unit ends it.
     template <class Stored> void read_unit(std::span<const uint8_t> rbsp, Stored&& stored) {
-        for (message m; next_message(rbsp, m);) stored(append(m));
+        for (message m; next_message(rbsp, m);)
+            if (sizeof(sei_message_record) + m.payload.size() <= max_size) stored(append(m));
     }
 
     // False when there is none.
@@ -32,6 +35,8 @@ private:
     };
     static bool next_message(std::span<const uint8_t>& rbsp, message& out);
     const sei_message_record& append(const message& m);
+    void forget_oldest(size_t size);
+    void find_payloads();
 
     aligned_buffer_c<uint8_t> block_;
     size_t used_ = 0;

@@ -6,6 +6,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cstdlib>
 #include <cstring>
 #include <string>
 
@@ -44,6 +46,29 @@ TEST(nal_collector_test, cuts_units_wherever_the_pushes_are_cut) {
     }
 }
 
+size_t largest_block;
+
+TEST(nal_collector_test, keeps_nothing_that_nobody_needs) {
+    largest_block = 0;
+    nal_collector_t collector({[](size_t size) {
+                                   largest_block = std::max(largest_block, size);
+                                   return std::malloc(size);
+                               },
+                               std::free});
+    const bytes headers[] = {{66, 1}, {38 << 1, 1}, {45 << 1, 1}, {66, 1 << 3 | 1}};
+    const uint8_t contents[] = {0, 0xFF, 7, 7}; // trailing zeros, filler, a reserved type, a layer
+    collector.collect(bytes{0, 0, 1});
+    for (int i = 0; i < 4; ++i) {
+        collector.collect(headers[i]);
+        for (int piece = 0; piece < 100; ++piece) collector.collect(bytes(65536, contents[i]));
+        collector.collect(bytes{0, 0, 1});
+        ASSERT_TRUE(collector.complete());
+        EXPECT_TRUE(std::ranges::equal(collector.unit(), headers[i])) << i;
+        collector.next_unit();
+    }
+    EXPECT_LT(largest_block, 1u << 20);
+}
+
 TEST(sei_messages_test, records_lead_to_their_payloads) {
     hevc_sei_messages_c messages({});
     std::vector<uint32_t> reported;
@@ -75,6 +100,27 @@ TEST(sei_messages_test, records_lead_to_their_payloads) {
         EXPECT_EQ(record.payload[0], first_bytes[i]);
         at += sizeof record + record.payload_size;
     }
+}
+
+TEST(sei_messages_test, newest_messages_win) {
+    hevc_sei_messages_c messages({});
+    uint8_t newest = 0;
+    for (int i = 0; i < 60000; ++i) { // of 2 + 254 bytes each
+        bytes unit(257, newest = uint8_t(i));
+        unit[0] = 5;
+        unit[1] = 254;
+        messages.read_unit(unit, [](const sei_message_record&) {});
+    }
+    sei_message_list list;
+    ASSERT_TRUE(messages.list(list));
+    EXPECT_EQ(list.bytes, list.count * (16 + 254u));
+    EXPECT_LE(list.bytes, 4u << 20);
+    EXPECT_GE(list.bytes, 1u << 20);
+    sei_message_record last;
+    const uint8_t* const at = reinterpret_cast<const uint8_t*>(list.first) + list.bytes - (16 + 254);
+    std::memcpy(&last, at, sizeof last);
+    EXPECT_EQ(last.payload, at + 16);
+    EXPECT_EQ(last.payload[0], newest);
 }
 
 TEST(user_data_test, newest_item_before_a_picture) {
