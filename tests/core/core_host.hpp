@@ -92,3 +92,8 @@ struct core_host final : dec_hevc_core::i_dec_callbacks, dec_hevc_core::i_ext_fu
     std::atomic<unsigned> errors[4] = {}; // by hevcin_error; some come from worker threads
     std::unique_ptr<dec_hevc_core::i_dec_hevc> decoder = dec_hevc_core::create_decoder({this, this});
 };
+
+inline void push_unit(core_host& host, uint8_t type, const stream_bytes& payload) {
+    host.push(std::vector<uint8_t>{0, 0, 1, uint8_t(type << 1), 1});
+    host.push(payload);
+}

@@ -176,11 +176,6 @@ TEST_F(decoder_test, temporal_layers) {
     }
 }
 
-void push_unit(core_host& host, uint8_t type, const stream_bytes& payload) {
-    host.push(std::vector<uint8_t>{0, 0, 1, uint8_t(type << 1), 1});
-    host.push(payload);
-}
-
 // A slice of another sequence, of 14 bits and with a QP that 8 bits don't have, comes between two segments.
 TEST_F(decoder_test, dependent_segments_go_on_with_their_own_slice) {
     core_host host;
