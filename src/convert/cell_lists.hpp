@@ -22,7 +22,7 @@ template <class From, class Change, class To> consteval bool is_left_to_compiler
     if (has_three_bytes(From())) return same;
     if (has_three_bytes(To())) return same && From::turns > 1;
     if (is_real<Change> && From::element_size == 1) return false;
-    return From::turns * From::element_size <= 4 && (To::turns == 1 || To::turns * To::element_size == 2);
+    return From::turns * From::element_size <= 4 && To::turns == 1;
 }
 
 template <class From, class Change, class To> consteval row_forms row_from() {

@@ -33,15 +33,16 @@ template <int Bits> struct sample_numbers {
     using result = std::conditional_t<(Bits > 14), int32_t, int16_t>; // may overshoot, until it is clipped
 };
 
-// Works on `width` neighbouring samples. A lane type for a wider instruction set offers the same and finishes
-// its rows with this one.
+// Works on one sample at a time. Lanes for more, like eight_samples, offer the same for row templates, and
+// their rows end with this one.
 struct one_sample {
     static constexpr int width = 1;
     using number = int32_t;
-    using small = int16_t; // of which vectors hold most, for colours of 8 bits
+    using small = int16_t; // does for colours of 8 bits
     using real = float;
     template <class Sample> using of = Sample; // what samples are loaded into
 
+    // Whether it can load and store so many numbers in turn.
     template <class Sample> static constexpr bool loads(size_t) { return true; }
     template <class Sample> static constexpr bool stores(size_t) { return true; }
 
@@ -93,20 +94,12 @@ struct one_sample {
         return upper_half(sum, static_cast<int16_t>(1 << (16 - shift)));
     }
 
-    // The upper half of (value << shift) * factor, for values of 16 bits and shifts below 16. A factor of 32
-    // bits is high * 65536 + low, since vector instructions multiply numbers of 16 bits.
-    static int16_t high_product(int16_t value, int16_t high, int16_t /*low*/, int shift) {
-        return upper_half(static_cast<int16_t>(value * static_cast<int16_t>(1 << shift)), high);
-    }
-    static int32_t high_product(int32_t value, int16_t high, int16_t low, int shift) {
-        const auto narrow = static_cast<int16_t>(value);
-        return (narrow * high + upper_half(narrow, low)) >> (16 - shift);
-    }
-
+    // The upper half of (value << shift) * factor.
     static int16_t high_product(int16_t value, int16_t factor, int shift) {
-        return high_product(value, factor, 0, shift);
+        return upper_half(static_cast<int16_t>(value * static_cast<int16_t>(1 << shift)), factor);
     }
 
+    // Between kinds of samples, and the numbers that colours are computed with.
     template <class To, class Number> static To as(Number value) { return static_cast<To>(value); }
     template <class Sample> static Sample all(Sample value) { return value; }
     static int16_t to_small(uint8_t sample) { return sample; }
