@@ -96,6 +96,12 @@ TEST(ArithmeticDecoder, DecodesLikeTheStandardBitByBit) {
                 ASSERT_EQ(contexts[c], plain_contexts[c]);
             } else if (kind == 5) {
                 ASSERT_EQ(decoder.decode_bypass(), plain.bypass());
+            } else if (kind == 6 && below(2)) {
+                if (below(2)) decoder.read_ahead();
+                const int count = int(below(unsigned(decoder.bins_ahead() + 1)));
+                const uint64_t seen = decoder.peek_bypass();
+                decoder.skip_bypass(seen, count);
+                for (int i = 0; i < count; ++i) ASSERT_EQ(seen >> (63 - i) & 1, plain.bypass()) << i;
             } else if (kind == 6) {
                 const int count = int(below(arithmetic_decoder::window + 1));
                 uint32_t expected = 0;
