@@ -17,7 +17,7 @@ template <class Sample> void brighten(uint8_t* out, const uint8_t* in, int count
 // Adds how much a sample differs from its eight neighbours. Those beyond the row are like its ends.
 template <class Sample>
 void sharpen(uint8_t* out, const std::array<const uint8_t*, 3>& in, int count, const luma_change& change) {
-    const auto [amount, white] = change;
+    const int amount = change.amount, white = change.white;
     const auto row = [&](int y) { return reinterpret_cast<const Sample*>(in[y]); };
     const Sample *const above = row(0), *const centre = row(1), *const below = row(2);
     const auto column = [&](int x) -> int {

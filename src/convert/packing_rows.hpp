@@ -80,7 +80,7 @@ template <size_t Count, class Action> LANE_INLINE auto with_indices(Action actio
 }
 
 template <class Sample> constexpr Sample opaque = std::numeric_limits<Sample>::max();
-template <> constexpr float opaque<float> = 1;
+template <> inline constexpr float opaque<float> = 1;
 
 // Samples one after another, each shifted to the left. Others read big-endian words.
 template <class Sample, sample_order Order, int Shift = 0, bool BigEndian = false> struct whole_samples {

@@ -81,7 +81,7 @@ transfer_tables::transfer_tables(const allocator_pair& memory, const conversion&
         }
     }
 
-    const auto curve = [&](double light) {
+    const auto curve = [to_xyz = to_xyz, pure_power = pure_power](double light) {
         return to_xyz ? xyz_of_light(light) : rgb_of_light(light, pure_power);
     };
     if (real_rgb && !to_xyz)
