@@ -1,7 +1,6 @@
 #include "core/picture.hpp"
 
 #include "core/decoder.hpp"
-#include "core/picture_margin.hpp"
 
 #include <algorithm>
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "dsp/inter/inter_predict.hpp"
+
 #include <cstddef>
 
 namespace dec_hevc_core {
@@ -14,5 +16,13 @@ struct picture_plane {
 
     size_t sample_size() const { return depth > 8 ? 2 : 1; }
 };
+
+// What interpolation reads around a block, in luma samples and rounded up to whole chroma samples. Behind the
+// block the fraction of the vector adds to it.
+inline constexpr int read_before_block = luma_reach.before + 1, read_behind_block = luma_reach.after + 2;
+
+// Luma samples in the margins: a block of a CTB's size, with all that is read around it, finds room beside
+// the picture. The CTU decoder clamps motion vectors that point further out.
+constexpr int picture_margin(int ctb_size) { return read_before_block + ctb_size + read_behind_block; }
 
 } // namespace dec_hevc_core

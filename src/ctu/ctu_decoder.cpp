@@ -2,7 +2,6 @@
 
 #include "core/chroma_qp.hpp"
 #include "core/picture.hpp"
-#include "core/picture_margin.hpp"
 #include "core/slice_type.hpp"
 #include "dsp/inter/inter_predict.hpp"
 #include "dsp/residual/residual_reconstruct.hpp"
@@ -15,6 +14,15 @@
 
 namespace dec_hevc_core {
 namespace {
+
+// Further out there is nothing but the repeated edge, and the margin ends. The vector loses whole chroma
+// samples only: at 14 bits, whether it has a fraction decides how the samples are rounded.
+int keep_near_picture(int mv, int position, int size, int ctb_size) {
+    const int margin = picture_margin(ctb_size), fraction = mv & 7;
+    return std::clamp(mv - fraction, -4 * (position + margin - read_before_block),
+                      4 * (size - position + margin - ctb_size - read_behind_block)) +
+           fraction;
+}
 
 // Another picture in flight may still be working on the part that a block refers to.
 void wait_for_samples(const ctu_context& ctu, picture_c& reference, int x, int y, int width, int height) {

@@ -4,7 +4,6 @@
 #include "core/poc_distance.hpp"
 #include "core/slice_type.hpp"
 #include "ctu/motion_scaling.hpp"
-#include "dsp/inter/inter_predict.hpp"
 #include "platform/prefetch.hpp"
 
 #include <algorithm>
