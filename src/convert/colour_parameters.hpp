@@ -10,13 +10,15 @@
 #include <array>
 #include <optional>
 
-// What happens to the colours in one step. All samples have the same depth and range.
+// What happens to the colours in one step. All samples have the same range, and the same depth unless Y, Cb
+// and Cr become R, G and B.
 struct colour_change {
     colour_model from, to;
-    int depth;
+    int depth; // of the result
     bool full_range;
     colour_description source{}, destination{};
-    bool real = false;              // one side has floats
+    bool real = false; // one side has floats
+    int yuv_depth = depth;
     bool rgb_follows_power = false; // on the way to or from X'Y'Z', in place of the curve of sRGB
 };
 
