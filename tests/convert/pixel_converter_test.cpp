@@ -598,13 +598,16 @@ TEST(PixelConverter, ChangesColoursBetweenPlanes) {
         {rgb, 12, {3000, 65535, 0}, xyz, 12, {3173, 3670, 1800}}, // a sample above its depth is white
         {yuv, 12, {3000, 2048, 2048}, xyz, 12, {2965, 3024, 3124}},
         {xyz, 8, {153, 137, 82}, rgb, 8, {200, 101, 50}},
-        // The levels of video change before its colours.
+        {xyz, 8, {153, 137, 82}, yuv, 8, {118, 91, 180}, 1},
+        // The levels of video change before its colours, and on the way back after them.
         {yuv, 8, {16, 128, 128}, xyz, 8, {0, 0, 0}, 0, {}, limited},
         {yuv, 8, {235, 128, 128}, xyz, 8, {242, 247, 247}, 0, {}, limited},
         {yuv, 8, {117, 96, 174}, xyz, 8, {153, 137, 82}, 1, {}, limited},
         {yuv, 8, {16, 128, 128}, xyz, 12, {0, 0, 0}, 0, {}, limited},
         {yuv, 8, {235, 128, 128}, xyz, 12, {3872, 3952, 3952}, 16, {}, limited},
         {yuv, 8, {117, 96, 174}, xyz, 12, {2448, 2192, 1312}, 16, {}, limited},
+        {xyz, 8, {0, 0, 0}, yuv, 8, {16, 128, 128}, 0, {}, limited},
+        {xyz, 8, {153, 137, 82}, yuv, 8, {117, 96, 174}, 1, {}, limited},
 
         {rgb, 8, {200, 100, 50}, yuv, 8, {118, 91, 180}},
         {rgb, 8, {200, 100, 50}, yuv, 8, {118, 92, 180}, 0, {}, true, {.use_float = true}},
