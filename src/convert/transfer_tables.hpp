@@ -27,18 +27,26 @@ public:
         size_t size; // of the shares of one component
         const Result* results;
 
-        template <class Sample> std::array<Result, 3> convert(Sample a, Sample b, Sample c) const {
-            const uint64_t sum =
-                shares[place_of(a)] + shares[size + place_of(b)] + shares[2 * size + place_of(c)];
-            return {results[sum >> (2 * sum_bits + fraction_bits)],
-                    results[sum >> (sum_bits + fraction_bits) & place_mask],
-                    results[sum >> fraction_bits & place_mask]};
+        std::array<Result, 3> convert(uint8_t a, uint8_t b, uint8_t c) const {
+            return results_of(shares[a] + shares[256 + b] + shares[512 + c]);
+        }
+        // Samples above their depth count as white.
+        std::array<Result, 3> convert(uint16_t a, uint16_t b, uint16_t c) const {
+            const auto white = static_cast<uint16_t>(size - 1); // all bits are set
+            if ((a | b | c) > white) [[unlikely]] {
+                a = std::min(a, white);
+                b = std::min(b, white);
+                c = std::min(c, white);
+            }
+            return results_of(shares[a] + shares[size + b] + shares[2 * size + c]);
         }
 
     private:
-        // Samples above their depth count as white.
-        size_t place_of(uint8_t sample) const { return sample; }
-        size_t place_of(uint16_t sample) const { return std::min<size_t>(sample, size - 1); }
+        std::array<Result, 3> results_of(uint64_t sums) const {
+            return {results[sums >> (2 * sum_bits + fraction_bits)],
+                    results[sums >> (sum_bits + fraction_bits) & place_mask],
+                    results[sums >> fraction_bits & place_mask]};
+        }
     };
     template <class Result> view<Result> view_of() const {
         return {shares_.data(), size_, reinterpret_cast<const Result*>(results_.data())};
