@@ -54,11 +54,7 @@ constexpr auto cells = join(
         real<real_yuv_of_rgb, b32f_pixels, yuv_planes>(), real<real_rgb_of_yuv, y32f_pixels, b32f_pixels>(),
         real<real_yuv_of_rgb, b32f_pixels, y32f_pixels>()},
     change_model_to_and_from(list<argb_pixels, bgra_pixels>(), ayuv_pixels()),
-    change_model_to_and_from(list<argb_pixels, bgra_pixels>(), vuya_pixels()),
-    std::array{conversion_cell{yuv_planes::end, yuv_planes::end, 8, {matrix_row<u8>}},
-               conversion_cell{yuv_planes::end, yuv_planes::end, 16, {matrix_row<u16>}},
-               conversion_cell{rgb_planes::end, rgb_planes::end, 8, {matrix_row<u8>}},
-               conversion_cell{rgb_planes::end, rgb_planes::end, 16, {matrix_row<u16>}}});
+    change_model_to_and_from(list<argb_pixels, bgra_pixels>(), vuya_pixels()));
 
 } // namespace
 

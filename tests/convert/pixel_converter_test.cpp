@@ -856,6 +856,13 @@ TEST(PixelConverter, RefusesWhatMakesNoSense) {
         {"another luminance", "I420", "I420", [](request& r) { r.options.dci_luminance_mode = 1; }},
         {"colours that don't exist", "I420", "BGRA",
          [](request& r) { r.in.format.colour = {.matrix_code = 3, .kr = 1.01f}; }},
+        {"luma without green", "I420", "BGRA",
+         [](request& r) { r.in.format.colour = {.matrix_code = 3, .kr = 0.5f, .kb = 0.5f}; }},
+        {"primaries on a line", "I420", "BGRA",
+         [](request& r) {
+             r.out.format.colour = {.primaries_code = 4,
+                                    .primaries = {0.64f, 0.33f, 0.64f, 0.33f, 0.15f, 0.06f, 0.3127f, 0.329f}};
+         }},
         {"a place outside of the sample", "I420", "I420",
          [](request& r) { r.in.format.chroma_siting.x = 0.6f; }},
         {"nothing within the borders", "I420", "I420",
