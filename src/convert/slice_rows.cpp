@@ -21,13 +21,24 @@ slice_rows::slice_rows(const allocator_pair& memory, const conversion_planes& pl
     for (size_t i = 0; i < planes.size(); ++i) {
         const size_t row_bytes = round_up(static_cast<size_t>(planes[i].row_bytes));
         longest = std::max(longest, row_bytes);
-        if (!planes[i].stage && !planes[i].made_with_last) continue;
-        kept_[i].first = size;
-        kept_[i].stride = row_bytes;
-        size += row_bytes * kept_rows;
+        if (i >= source_planes) size += row_bytes * kept_rows;
     }
-    widened_ = size + widening;
-    buffer_.reserve(widened_ + longest + widening);
+    buffer_.reserve(size + widening + longest + widening);
+
+    uint8_t* place = buffer_.data();
+    for (int i = 0; i < static_cast<int>(planes.size()); ++i) {
+        const conversion_plane& plane = planes[i];
+        kept_plane& kept = kept_[i];
+        kept.first_y = -plane.above;
+        kept.last_y = plane.rows - 1 + plane.below;
+        kept.made_with = plane.made_with_last ? kept_[i - 1].made_with : i;
+        ++kept_[kept.made_with].together;
+        if (i < source_planes) continue;
+        kept.buffer = place;
+        kept.stride = round_up(static_cast<size_t>(plane.row_bytes));
+        place += kept.stride * kept_rows;
+    }
+    widened_ = place + widening;
 }
 
 void slice_rows::begin(const frame_descriptor& source) {
@@ -47,44 +58,42 @@ void slice_rows::set_destination(int plane, uint8_t* first, ptrdiff_t stride, in
 }
 
 // Rows of the destination are made where they belong.
-uint8_t* slice_rows::place_of(const kept_plane& plane, int y) {
-    if (y >= plane.destination_begin && y < plane.destination_end)
-        return plane.destination + y * plane.destination_stride;
-    return buffer_.data() + plane.first + place_in_ring(y) * plane.stride;
+uint8_t* slice_rows::kept_plane::place_of(int row) const {
+    if (row >= destination_begin && row < destination_end) return destination + row * destination_stride;
+    return buffer + place_in_ring(row) * stride;
 }
 
 const uint8_t* slice_rows::row(int plane, int y) {
-    y = std::clamp(y, -planes_[plane].above, planes_[plane].rows - 1 + planes_[plane].below);
+    const kept_plane& kept = kept_[plane];
+    y = std::clamp(y, kept.first_y, kept.last_y);
     if (plane < source_planes) return source_->planes[plane] + y * source_->strides[plane];
-    if (kept_[plane].y[place_in_ring(y)] != y) make_row(plane, y);
-    return place_of(kept_[plane], y);
+    if (kept.y[place_in_ring(y)] != y) make_row(kept.made_with, y);
+    return kept.rows[place_in_ring(y)];
 }
 
 void slice_rows::make_row(int plane, int y) {
-    while (planes_[plane].made_with_last) --plane;
+    const int place = place_in_ring(y), count = kept_[plane].together;
     std::array<uint8_t*, 3> out{};
-    size_t count = 0;
-    do {
-        out[count] = place_of(kept_[plane + count], y);
-        ++count;
-    } while (plane + count < planes_.size() && planes_[plane + count].made_with_last);
+    for (int i = 0; i < count; ++i) out[i] = kept_[plane + i].place_of(y);
     planes_[plane].stage->make_row(*this, y, out.data());
-    for (size_t i = 0; i < count; ++i) kept_[plane + i].y[place_in_ring(y)] = y;
+    for (int i = 0; i < count; ++i) {
+        kept_[plane + i].y[place] = y;
+        kept_[plane + i].rows[place] = out[i];
+    }
 }
 
 const uint8_t* slice_rows::widened_row(int plane, int y, int samples, int sample_size) {
     const uint8_t* in = row(plane, y);
     const int size = planes_[plane].row_bytes;
-    uint8_t* out = buffer_.data() + widened_;
-    std::memcpy(out, in, size);
+    std::memcpy(widened_, in, size);
     for (int i = 1; i <= samples; ++i) {
-        std::memcpy(out - i * sample_size, in, sample_size);
-        std::memcpy(out + size + (i - 1) * sample_size, in + size - sample_size, sample_size);
+        std::memcpy(widened_ - i * sample_size, in, sample_size);
+        std::memcpy(widened_ + size + (i - 1) * sample_size, in + size - sample_size, sample_size);
     }
-    return out;
+    return widened_;
 }
 
 void slice_rows::write_row(int plane, int y) {
     const uint8_t* made = row(plane, y);
-    if (plane < source_planes) std::memcpy(place_of(kept_[plane], y), made, planes_[plane].row_bytes);
+    if (plane < source_planes) std::memcpy(kept_[plane].place_of(y), made, planes_[plane].row_bytes);
 }

@@ -51,19 +51,24 @@ public:
 
 private:
     struct kept_plane {
-        size_t first = 0, stride = 0; // in buffer_
         std::array<int, kept_rows> y;
+        std::array<uint8_t*, kept_rows> rows; // where these are
+        int first_y, last_y;
+        int made_with, together; // the first plane that the stage makes at a time, and how many
+        uint8_t* buffer = nullptr;
+        size_t stride = 0;
         uint8_t* destination = nullptr;
         ptrdiff_t destination_stride = 0;
         int destination_begin = 0, destination_end = 0;
+
+        uint8_t* place_of(int y) const;
     };
 
-    uint8_t* place_of(const kept_plane& plane, int y);
     void make_row(int plane, int y);
 
     const conversion_planes& planes_;
     const frame_descriptor* source_ = nullptr;
     std::vector<kept_plane, host_allocator_of<kept_plane>> kept_;
     aligned_buffer_c<uint8_t, 64> buffer_;
-    size_t widened_ = 0; // in buffer_
+    uint8_t* widened_ = nullptr; // in buffer_
 };
