@@ -408,7 +408,8 @@ typedef struct picture_frame_info {
     uint32_t slice_segment_count;
     const slice_header_t* slice_header[600]; /* in decoding order */
     int32_t PicOrderCntVal;
-    uint8_t damaged; /* 1, once the picture is decoded: parts of it are lost, and others stand in for them */
+    uint8_t damaged; /* 1, once the picture is decoded: parts of it or a whole reference picture are lost, and
+                      * others stand in for them */
 } picture_frame_info;
 
 /* An SEI message. Its payload follows, and the next record follows the payload without padding. */

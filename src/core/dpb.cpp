@@ -143,8 +143,10 @@ void dpb_c::apply_reference_set(const param_set_refs& refs) {
     for (const candidate_list* part : {&before, &after, &long_term}) candidates_[0].append(*part);
     for (const candidate_list* part : {&after, &before, &long_term}) candidates_[1].append(*part);
     if (refs.picture)
-        for (const candidate& c : candidates_[0])
+        for (const candidate& c : candidates_[0]) {
+            if (c.lost()) refs.picture->mark(picture_state::lacks_reference);
             if (c.picture) refs.picture->references.push_back(share(*c.picture));
+        }
 
     // Only now: a picture that stands in for another one may be among them.
     for (size_t i = 0; i < references_.size(); ++i)

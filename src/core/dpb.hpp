@@ -55,6 +55,7 @@ private:
         picture_c* picture = nullptr; // null: lost, and no other is kept
         int32_t poc = 0;              // the one that the set names
         int16_t identity = Segment::no_picture;
+        bool lost() const { return !picture || picture->pool_index != identity; }
         bool long_term = false;
     };
     struct candidate_list {

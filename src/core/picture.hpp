@@ -26,7 +26,7 @@ namespace picture_state {
 enum : uint32_t {
     skipped = 0x4, // never decoded, and not put out either
     not_output = 0x8,
-    damaged = 0x10,
+    lacks_reference = 0x10, // it predicts from a picture that is lost
     last_of_pipeline = 0x20,
     no_rasl_output = 0x100, // an IRAP picture with NoRaslOutputFlag (8.1.3)
     drop_prior = 0x200,     // its NoOutputOfPriorPicsFlag: those that wait for output are dropped (C.5.2.2)

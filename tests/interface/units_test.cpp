@@ -37,9 +37,19 @@ std::vector<uint8_t> joined(const stream_units& units) {
     return data;
 }
 
+std::atomic<int> damaged_pictures;
+
+void* find_service(const char* name) {
+    const host_error_callback_t count = [](uint32_t code, void*) {
+        return damaged_pictures += code == HEVCIN_ERROR_PICTURE_DATA, 0;
+    };
+    return std::strcmp(name, "error_callback") ? nullptr : reinterpret_cast<void*>(count);
+}
+
 std::vector<luma_rows> decode(const stream_units& units, uint32_t threading,
                               uint32_t skip = HEVCIN_SKIP_NOTHING) {
-    host host;
+    damaged_pictures = 0;
+    host host(find_service);
     host.command(CMD_SET_OPTIONS, HEVCIN_OPTION_OUTPUT_ORDER);
     host.command(CMD_SET_THREADING, threading);
     host.command(CMD_START, skip);
@@ -145,6 +155,7 @@ TEST(units, leave_similar_pictures_where_one_is_lost) {
     sound.erase(sound.begin() + 5);
     for (const uint32_t threading : all_modes) {
         const auto left = decode(units, threading);
+        EXPECT_EQ(damaged_pictures, 10) << "those that refer to it";
         ASSERT_EQ(left.size(), sound.size());
         for (size_t i = 0; i < left.size(); ++i)
             EXPECT_LT(mean_square_error(left[i], sound[i]), 130)
