@@ -55,6 +55,7 @@ public:
         }
     }
     operator const frame_descriptor&() const { return source_; }
+    bool has_samples_of(const planar_picture& other) const { return memory_ == other.memory_; }
 
     samples first_colour() const {
         samples colour(3);
@@ -286,6 +287,31 @@ TEST(PixelConverter, ConvertsKnownBytes) {
         ASSERT_EQ(converter.run(host.describe(), source.describe(), c.options), conversion_result::done);
         const samples made = host.groups(c.expected.size());
         for (size_t i = 0; i < c.expected.size(); ++i) EXPECT_NEAR(made[i], c.expected[i], c.tolerance) << i;
+    }
+}
+
+TEST(PixelConverter, ReadsBackWhatItPacked) {
+    std::mt19937 random(1);
+    for (const host_format& format : host_formats()) {
+        const format_layout& packed = find_format(format.name)->layout;
+        const bool loses_bits = format.components[0].bits < packed.depth;
+        if (packed.packing == packing_t::planar || loses_bits) continue;
+        picture_format planes{
+            .layout = planar_layout(packed.model, packed.depth, packed.chroma), .width = 48, .height = 8};
+        planes.layout.luma = packed.luma;
+        planes.layout.planes[0].pixels = packed.luma.x;
+
+        // Y32F knows no chroma below 1.
+        const planar_picture original(
+            planes, [&](int, int, int) { return std::max<int>(random() >> (32 - packed.depth), 1); });
+        const planar_picture back(planes, [](int, int, int) { return 0; });
+        host_picture host(format, 48, 8);
+        pixel_converter_c converter({});
+        frame_descriptor between = host.describe();
+        between.format.full_range = true;
+        ASSERT_EQ(converter.run(between, original), conversion_result::done) << format.name;
+        ASSERT_EQ(converter.run(back, between), conversion_result::done) << format.name;
+        EXPECT_TRUE(back.has_samples_of(original)) << format.name;
     }
 }
 
