@@ -31,13 +31,7 @@ using deep_yuv = planes_of<packed<yuv, y416, whole_samples<u16, "UYVA">>>;
 using deep_rgb = planes_of<packed<rgb, b64a, whole_samples<u16, "BGRA">>>;
 using rgb30be_pixels = packed<rgb, rgb30be, bit_fields<u16, uint32_t, bits<10, 10, 10>, "0RGB", true>>;
 
-// R, G and B of 8 bits straight from Y, Cb and Cr of more.
-template <class... Ends> consteval auto from_deep_yuv(list<Ends...>) {
-    return std::array{real<real_rgb_of_yuv, deep_yuv, Ends>()...};
-}
-
 constexpr auto cells = join(
-    from_deep_yuv(all_rgb_pixels()),
     std::array<conversion_cell, 4>{{{yuv_planes::end, yuv_planes::end, 8, {matrix_row<u8>}},
                                     {yuv_planes::end, yuv_planes::end, 16, {matrix_row<u16>}},
                                     {rgb_planes::end, rgb_planes::end, 8, {matrix_row<u8>}},

@@ -77,7 +77,7 @@ public:
     explicit real_rgb_of_yuv(const colour_parameters& colours) : to_rgb_(colours.to_rgb) {}
 
     template <class Lane> LANE_INLINE real_colours<Lane> change(const real_colours<Lane>& yuv) const {
-        const auto y = yuv[0] * to_rgb_.luma;
+        const auto& y = yuv[0];
         const auto cb = yuv[1] - to_rgb_.chroma_zero, cr = yuv[2] - to_rgb_.chroma_zero;
         const auto in_range = [&](typename Lane::real value) LANE_INLINE_LAMBDA {
             return Lane::clip(value, to_rgb_.black, to_rgb_.white);

@@ -33,19 +33,16 @@ colour_sum sum_of(std::initializer_list<colour_factor*> factors, int room) {
 
 } // namespace
 
-yuv_to_rgb yuv_to_rgb::make(const matrix3& matrix, int yuv_depth, int rgb_depth, bool full_range) {
-    const sample_levels levels = levels_of(colour_model::rgb, 0, rgb_depth, full_range),
-                        deep_levels = levels_of(colour_model::rgb, 0, yuv_depth, full_range);
-    const double scale = double(levels.white - levels.black) / (deep_levels.white - deep_levels.black);
-    yuv_to_rgb result{.luma = static_cast<float>(scale),
-                      .cr_to_r = factor_of(scale * matrix[0][2]),
-                      .cb_to_g = factor_of(scale * matrix[1][1]),
-                      .cr_to_g = factor_of(scale * matrix[1][2]),
-                      .cb_to_b = factor_of(scale * matrix[2][1]),
+yuv_to_rgb yuv_to_rgb::make(const matrix3& matrix, int depth, bool full_range) {
+    const sample_levels levels = levels_of(colour_model::rgb, 0, depth, full_range);
+    yuv_to_rgb result{.cr_to_r = factor_of(matrix[0][2]),
+                      .cb_to_g = factor_of(matrix[1][1]),
+                      .cr_to_g = factor_of(matrix[1][2]),
+                      .cb_to_b = factor_of(matrix[2][1]),
                       .r = {},
                       .g = {},
                       .b = {},
-                      .chroma_zero = static_cast<float>(1 << (yuv_depth - 1)),
+                      .chroma_zero = static_cast<float>(1 << (depth - 1)),
                       .black = static_cast<float>(levels.black),
                       .white = static_cast<float>(levels.white)};
     result.r = sum_of({&result.cr_to_r}, 7);

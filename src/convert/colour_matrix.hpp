@@ -1,4 +1,4 @@
-// Between Y, Cb, Cr and R, G, B.
+// Between Y, Cb, Cr and R, G, B of one depth.
 #pragma once
 
 #include "convert/colour_description.hpp"
@@ -17,15 +17,13 @@ struct colour_sum {
     int shift;
 };
 
-// R, G and B may have fewer bits, if they are computed in real numbers.
 struct yuv_to_rgb {
-    float luma;
     colour_factor cr_to_r, cb_to_g, cr_to_g, cb_to_b; // added to luma
     colour_sum r, g, b;
     float chroma_zero;
     float black, white;
 
-    static yuv_to_rgb make(const matrix3& matrix, int yuv_depth, int rgb_depth, bool full_range);
+    static yuv_to_rgb make(const matrix3& matrix, int depth, bool full_range);
 };
 
 struct rgb_to_yuv {

@@ -26,8 +26,8 @@ std::array<plane_matrix, 3> plane_matrices(const colour_change& change) {
 
 colour_parameters::colour_parameters(const allocator_pair& memory, const colour_change& change)
     : CExtAllacator(memory),
-      to_rgb(yuv_to_rgb::make(yuv_to_rgb_matrix(change.source, change.destination), change.yuv_depth,
-                              change.depth, change.full_range)),
+      to_rgb(yuv_to_rgb::make(yuv_to_rgb_matrix(change.source, change.destination), change.depth,
+                              change.full_range)),
       to_yuv(rgb_to_yuv::make(rgb_to_yuv_matrix(change.source, change.destination), change.depth,
                               change.full_range)) {
     const bool from_xyz = change.from == colour_model::xyz, to_xyz = change.to == colour_model::xyz;

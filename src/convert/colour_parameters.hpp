@@ -10,15 +10,13 @@
 #include <array>
 #include <optional>
 
-// What happens to the colours in one step. All samples have the same range, and the same depth unless Y, Cb
-// and Cr become R, G and B.
+// What happens to the colours in one step. All samples have the same depth and range.
 struct colour_change {
     colour_model from, to;
-    int depth; // of the result
+    int depth;
     bool full_range;
     colour_description source{}, destination{};
-    bool real = false; // one side has floats
-    int yuv_depth = depth;
+    bool real = false;              // one side has floats
     bool rgb_follows_power = false; // on the way to or from X'Y'Z', in place of the curve of sRGB
 };
 

@@ -70,9 +70,7 @@ public:
         resize();
         if (options_.field_swap) for_each([&](int c) { swap_fields(c); });
         smooth();
-        // What makes R, G and B of Y, Cb and Cr while packing also leaves out the bits that are too many.
-        const bool packs_yuv = model_ == yuv && format_.model != yuv;
-        set_range(packs_yuv ? components_[0].depth : format_.depth, wants_full_range_);
+        set_range(format_.depth, wants_full_range_);
         return pack();
     }
 
@@ -299,7 +297,6 @@ private:
                                    .source = colour_,
                                    .destination = wanted_colour_,
                                    .real = is_real(cell.from.packing) || is_real(cell.to.packing),
-                                   .yuv_depth = cell.from == planes_of(yuv) ? components_[0].depth : to.depth,
                                    .rgb_follows_power = options_.rgb_transfer_mode != 0}));
         if (cell.from.model != cell.to.model || cell.from == cell.to) colour_ = wanted_colour_;
 
@@ -423,9 +420,6 @@ private:
     // Whether packing can change the colours, too. The levels of X'Y'Z' change after them.
     bool can_pack() const {
         if (is_planar() || (model_ == xyz && !wants_full_range_)) return false;
-        // Bits that are too many go last, so that other sizes are made of all of them.
-        const bool same_size = source_.width == destination_.width && source_.height == destination_.height;
-        if (components_[0].depth > format_.depth && !same_size) return false;
         const way found = packing_way();
         return found && (!found.second || is_real(format_.packing) || format_.model == xyz);
     }
