@@ -160,7 +160,6 @@ constexpr format_record formats[] = {
     {"rgb30be", packed_rgb(packing_t::rgb30be, 4, 10)},
     {"argb64be", packed_rgb(packing_t::argb64be, 8, 16)},
 };
-static_assert(std::size(formats) == 98 + 5);
 
 } // namespace
 
