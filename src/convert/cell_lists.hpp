@@ -25,13 +25,20 @@ template <class From, class Change, class To> consteval bool is_left_to_compiler
     return From::turns * From::element_size <= 4 && To::turns == 1;
 }
 
+template <class Lane, class From, class To> consteval bool goes_through() {
+    return From::template can_read<Lane>() && To::template can_write<Lane>();
+}
+
 template <class From, class Change, class To> consteval row_forms row_from() {
     constexpr conversion_row plain = convert_row<one_sample, From, Change, To>;
-    if constexpr (is_left_to_compilers<From, Change, To>() || !From::template can_read<eight_samples>() ||
-                  !To::template can_write<eight_samples>())
+    if constexpr (is_left_to_compilers<From, Change, To>())
         return {plain};
-    else
+    else if constexpr (std::is_same_v<Change, same_colours> && goes_through<sixteen_bytes, From, To>())
+        return {plain, convert_row<sixteen_bytes, From, Change, To>};
+    else if constexpr (goes_through<eight_samples, From, To>())
         return {plain, convert_row<eight_samples, From, Change, To>};
+    else
+        return {plain};
 }
 
 // What lies in memory like this, under its name.

@@ -33,7 +33,7 @@ struct conversion_cell {
     uint8_t bits;
     row_forms row;
     row_forms real_row{}; // with colours in floating point; empty where that makes no difference
-    // Plane 0 is luma on both sides. It passes as it is, and the row knows of chroma only.
+    // Plane 0 is luma on both sides. It passes as it is, and the row only gets the others.
     bool luma_passes = false;
 
     const row_forms& choose(bool real) const { return real && real_row ? real_row : row; }

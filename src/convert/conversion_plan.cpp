@@ -313,8 +313,9 @@ private:
                                     .above = above,
                                     .below = below});
         }
+        const std::array<int, 3> used = first ? std::array{in[1], in[2], no_plane} : in;
         plan_.planes[out[first]].stage = make_object<cell_stage>(
-            memory_, in, cell, cell.choose(options_.use_float).choose(options_.plain_rows),
+            memory_, used, cell.choose(options_.use_float).choose(options_.plain_rows),
             width / to.subsampling(first).x, *plan_.colours.back());
         return out;
     }

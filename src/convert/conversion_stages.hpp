@@ -163,28 +163,19 @@ private:
 // A row of a conversion cell.
 class cell_stage final : public conversion_stage {
 public:
-    cell_stage(const allocator_pair& memory, const std::array<int, 3>& in, const conversion_cell& cell,
-               conversion_row row, int count, const colour_parameters& colours)
-        : conversion_stage(memory),
-          in_(in),
-          row_(row),
-          first_plane_(cell.luma_passes ? 1 : 0),
-          count_(count),
-          colours_(colours) {}
+    cell_stage(const allocator_pair& memory, const std::array<int, 3>& in, conversion_row row, int count,
+               const colour_parameters& colours)
+        : conversion_stage(memory), in_(in), row_(row), count_(count), colours_(colours) {}
 
     void make_row(slice_rows& rows, int y, uint8_t* const* out) const override {
         std::array<const uint8_t*, 3> in{};
-        for (int plane = first_plane_; plane < 3 && in_[plane] != no_plane; ++plane)
-            in[plane] = rows.row(in_[plane], y);
-        // These are the planes that the row makes.
-        const std::array<uint8_t*, 4> planes{nullptr, out[0], out[1], out[2]};
-        row_(planes.data() + 1 - first_plane_, in.data(), count_, colours_);
+        for (int i = 0; i < 3 && in_[i] != no_plane; ++i) in[i] = rows.row(in_[i], y);
+        row_(out, in.data(), count_, colours_);
     }
 
 private:
     const std::array<int, 3> in_;
     const conversion_row row_;
-    const int first_plane_;
     const int count_;
     const colour_parameters& colours_;
 };

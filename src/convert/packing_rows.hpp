@@ -226,17 +226,15 @@ using rows_to_read = std::array<const uint8_t*, 3>;
 using rows_to_write = std::array<uint8_t*, 3>;
 
 template <class Packing> struct interleaved : Packing {
-    // Without luma, it is the second plane of a semi-planar format.
-    static constexpr int plane = Packing::order.count(0) ? 0 : 1;
     static constexpr size_t offset(int, int group) { return group * Packing::size; }
-    static constexpr size_t size_of(int p, int columns) { return p == plane ? Packing::size_of(columns) : 0; }
+    static constexpr size_t size_of(int p, int columns) { return p == 0 ? Packing::size_of(columns) : 0; }
 
     template <class Lane> static LANE_INLINE auto read(const rows_to_read& in, int group) {
-        return Packing::template read<Lane>(in[plane] + offset(plane, group));
+        return Packing::template read<Lane>(in[0] + offset(0, group));
     }
     template <class Lane, class Group>
     static LANE_INLINE void write(const rows_to_write& out, int group, const Group& samples) {
-        Packing::template write<Lane>(out[plane] + offset(plane, group), samples);
+        Packing::template write<Lane>(out[0] + offset(0, group), samples);
     }
 };
 
@@ -244,9 +242,11 @@ template <class Sample, sample_order Order> struct planes {
     static constexpr size_t turns = 1, element_size = sizeof(Sample);
     static constexpr bool is_big_endian = false, has_floats = false;
     static constexpr auto order = Order.colours();
-    static constexpr size_t offset(int p, int group) { return group * order.count(p) * sizeof(Sample); }
+    static constexpr int first_component = order.count(0) ? 0 : 1;
+    static constexpr size_t turns_of(int p) { return order.count(first_component + p); }
+    static constexpr size_t offset(int p, int group) { return group * turns_of(p) * sizeof(Sample); }
     static constexpr size_t size_of(int p, int columns) {
-        return (columns * order.count(p) + order.columns() - 1) / order.columns() * sizeof(Sample);
+        return (columns * turns_of(p) + order.columns() - 1) / order.columns() * sizeof(Sample);
     }
     template <class Lane> static constexpr bool can_read() {
         return Lane::template loads<Sample>(order.columns()) && Lane::template loads<Sample>(order.count(1));
@@ -271,19 +271,19 @@ template <class Sample, sample_order Order> struct planes {
 private:
     template <class Lane, int Plane, class Group>
     static LANE_INLINE void read_plane(const rows_to_read& in, int group, Group& samples) {
-        if constexpr (constexpr size_t turns = order.count(Plane); turns > 0) {
+        if constexpr (constexpr size_t turns = turns_of(Plane); turns > 0) {
             const auto loaded = Lane::template load<Sample, turns>(in[Plane] + offset(Plane, group));
             with_indices<turns>([&](auto... i) LANE_INLINE_LAMBDA {
-                ((samples.samples[order.place(Plane, i)] = loaded[i]), ...);
+                ((samples.samples[order.place(first_component + Plane, i)] = loaded[i]), ...);
             });
         }
     }
     template <class Lane, int Plane, class Group>
     static LANE_INLINE void write_plane(const rows_to_write& out, int group, const Group& samples) {
-        if constexpr (constexpr size_t turns = order.count(Plane); turns > 0)
+        if constexpr (constexpr size_t turns = turns_of(Plane); turns > 0)
             with_indices<turns>([&](auto... i) LANE_INLINE_LAMBDA {
                 Lane::template store<Sample>(out[Plane] + offset(Plane, group),
-                                             samples.template get<Plane, i>()...);
+                                             samples.template get<first_component + Plane, i>()...);
             });
     }
 };

@@ -56,7 +56,7 @@ struct eight_samples {
         return turns <= 4 || (turns == 6 && sizeof(Sample) == 2);
     }
     template <class Sample> static constexpr bool stores(size_t turns) {
-        return turns <= 4 && (turns != 3 || sizeof(Sample) < 4);
+        return turns == 6 ? sizeof(Sample) == 2 : turns <= 4 && (turns != 3 || sizeof(Sample) < 4);
     }
 
     template <class Sample, size_t Turns>
@@ -97,6 +97,8 @@ struct eight_samples {
             write(out, put_together<4, turns>(r));
         } else if constexpr (turns == 3) {
             store_three<Sample>(out, numbers...);
+        } else if constexpr (turns == 6) {
+            store_six(out, numbers...);
         } else if constexpr (sizeof(Sample) == 2) {
             write(out, put_together<2, turns>(std::array{any128(numbers)...}));
         } else if constexpr (turns == 1) {
@@ -224,6 +226,12 @@ private:
             store_twelve_each(out + 24, r[2], r[3]);
         }
     }
+    // As eight, the last two of which the next store covers.
+    template <class... Numbers> static LANE_INLINE void store_six(uint8_t* out, Numbers... numbers) {
+        const auto r = put_together<2, 8>(std::array{any128(numbers)..., any128{}, any128{}});
+        for (int i = 0; i < 7; ++i) std::memcpy(out + 12 * i, &r[i], sizeof r[i]);
+        std::memcpy(out + 12 * 7, &r[7], 12);
+    }
     // Six bytes of each half.
     static LANE_INLINE void store_twelve_each(uint8_t* out, any128 a, any128 b) {
         const auto close = [](any128 r) LANE_INLINE_LAMBDA {
@@ -233,5 +241,51 @@ private:
         const any128 first = close(a), second = close(b);
         _mm_storeu_si128(reinterpret_cast<__m128i*>(out), first | any128(_mm_slli_si128(second, 12)));
         _mm_storel_epi64(reinterpret_cast<__m128i*>(out + 16), _mm_srli_si128(second, 4));
+    }
+};
+
+// Sixteen groups of bytes, for rows that only put them into another order.
+struct sixteen_bytes {
+    static constexpr int width = 16;
+    template <class Sample> using of = any128;
+
+    template <class Sample> static constexpr bool loads(size_t turns) {
+        return std::is_same_v<Sample, uint8_t> && std::has_single_bit(turns) && turns <= 4;
+    }
+    template <class Sample> static constexpr bool stores(size_t turns) { return loads<Sample>(turns); }
+
+    template <class Sample, size_t Turns>
+    static LANE_INLINE std::array<any128, Turns> load(const uint8_t* in) {
+        std::array<any128, Turns> r;
+        std::memcpy(r.data(), in, sizeof r);
+        // The bytes at even places come first, then those at odd ones.
+        for (size_t turns = Turns; turns > 1; turns /= 2) {
+            std::array<any128, Turns> sorted;
+            for (size_t i = 0; i < Turns / 2; ++i) {
+                const any128 a = r[2 * i], b = r[2 * i + 1], even = _mm_set1_epi16(255);
+                sorted[i] = _mm_packus_epi16(a & even, b & even);
+                sorted[i + Turns / 2] = _mm_packus_epi16(_mm_srli_epi16(a, 8), _mm_srli_epi16(b, 8));
+            }
+            r = sorted;
+        }
+        return r;
+    }
+
+    template <class Sample, class... Bytes> static LANE_INLINE void store(uint8_t* out, Bytes... bytes) {
+        constexpr size_t turns = sizeof...(Bytes);
+        std::array<any128, turns> r{bytes...};
+        for (size_t n = turns; n > 1; n /= 2) {
+            std::array<any128, turns> mixed;
+            for (size_t i = 0; i < turns / 2; ++i) {
+                mixed[2 * i] = _mm_unpacklo_epi8(r[i], r[i + turns / 2]);
+                mixed[2 * i + 1] = _mm_unpackhi_epi8(r[i], r[i + turns / 2]);
+            }
+            r = mixed;
+        }
+        for (size_t i = 0; i < turns; ++i) _mm_storeu_si128(reinterpret_cast<__m128i*>(out) + i, r[i]);
+    }
+
+    template <class Sample> static LANE_INLINE any128 all(Sample value) {
+        return _mm_set1_epi8(static_cast<char>(value));
     }
 };
