@@ -31,6 +31,10 @@ bool is_sound(const frame_descriptor& frame) {
         const auto room = static_cast<uint64_t>(std::abs(int64_t{frame.strides[plane]}));
         if (!frame.planes[plane] || layout.planes[plane].row_bytes(format.width) > room) return false;
     }
+    return true;
+}
+
+bool has_sound_numbers(const picture_format& format) {
     const auto is_place = [](float siting) { return siting >= -0.5f && siting <= 0.5f; };
     return is_usable(format.colour) && is_place(format.luma_siting.x) && is_place(format.luma_siting.y) &&
            is_place(format.chroma_siting.x) && is_place(format.chroma_siting.y);
@@ -121,6 +125,9 @@ conversion_result pixel_converter_c::run(const frame_descriptor& destination, co
 
 // Makes the plan and everything that the slices need, unless the last picture was of the same kind.
 conversion_result pixel_converter_c::prepare(const request& wanted, bool needs_pool) {
+    const bool is_planned = planned_ == wanted;
+    if (!is_planned && !(has_sound_numbers(wanted.source) && has_sound_numbers(wanted.destination)))
+        return conversion_result::refused;
     try {
         const uint32_t workers = needs_pool ? wanted.slice_count - 1 : 0;
         if (workers && (!own_pool_ || own_pool_->worker_count() != workers)) {
@@ -131,7 +138,7 @@ conversion_result pixel_converter_c::prepare(const request& wanted, bool needs_p
                 return conversion_result::out_of_memory;
             }
         }
-        if (planned_ == wanted) return conversion_result::done;
+        if (is_planned) return conversion_result::done;
         planned_ = {};
         slices_.clear();
         if (!plan_conversion(memory(), wanted.source, wanted.destination, wanted.options, plan_))
@@ -166,8 +173,9 @@ void pixel_converter_c::convert_slice(int slice) {
     }
     for (uint32_t y = begin; y < end; ++y)
         for (int plane = 0; plane < layout.plane_count; ++plane) {
+            const int made = plan_.destination[plane];
             const uint32_t factor = layout.planes[plane].rows;
-            if (y % factor == 0) rows.write_row(plan_.destination[plane], static_cast<int>(y / factor));
+            if (made >= source_planes && y % factor == 0) rows.row(made, static_cast<int>(y / factor));
         }
 }
 

@@ -9,8 +9,6 @@ namespace {
 constexpr size_t alignment = 64;
 constexpr size_t widening = 64; // room on each side of a widened row
 
-constexpr int place_in_ring(int y) { return y & (slice_rows::kept_rows - 1); } // y may be below 0
-
 constexpr size_t round_up(size_t size) { return (size + alignment - 1) / alignment * alignment; }
 
 } // namespace
@@ -55,6 +53,9 @@ void slice_rows::set_destination(int plane, uint8_t* first, ptrdiff_t stride, in
     kept.destination_stride = stride;
     kept.destination_begin = begin;
     kept.destination_end = end;
+    if (plane >= source_planes) return;
+    for (int y = begin; y < end; ++y)
+        std::memcpy(first + y * stride, row(plane, y), planes_[plane].row_bytes);
 }
 
 // Rows of the destination are made where they belong.
@@ -63,23 +64,15 @@ uint8_t* slice_rows::kept_plane::place_of(int row) const {
     return buffer + place_in_ring(row) * stride;
 }
 
-const uint8_t* slice_rows::row(int plane, int y) {
-    const kept_plane& kept = kept_[plane];
-    y = std::clamp(y, kept.first_y, kept.last_y);
-    if (plane < source_planes) return source_->planes[plane] + y * source_->strides[plane];
-    if (kept.y[place_in_ring(y)] != y) make_row(kept.made_with, y);
-    return kept.rows[place_in_ring(y)];
-}
-
 void slice_rows::make_row(int plane, int y) {
-    const int place = place_in_ring(y), count = kept_[plane].together;
-    std::array<uint8_t*, 3> out{};
-    for (int i = 0; i < count; ++i) out[i] = kept_[plane + i].place_of(y);
-    planes_[plane].stage->make_row(*this, y, out.data());
+    kept_plane* const kept = &kept_[plane];
+    const int place = place_in_ring(y), count = kept->together;
+    std::array<uint8_t*, 3> out;
     for (int i = 0; i < count; ++i) {
-        kept_[plane + i].y[place] = y;
-        kept_[plane + i].rows[place] = out[i];
+        kept[i].y[place] = y;
+        kept[i].rows[place] = out[i] = kept[i].place_of(y);
     }
+    planes_[plane].stage->make_row(*this, y, out.data());
 }
 
 const uint8_t* slice_rows::widened_row(int plane, int y, int samples, int sample_size) {
@@ -91,9 +84,4 @@ const uint8_t* slice_rows::widened_row(int plane, int y, int samples, int sample
         std::memcpy(widened_ + size + (i - 1) * sample_size, in + size - sample_size, sample_size);
     }
     return widened_;
-}
-
-void slice_rows::write_row(int plane, int y) {
-    const uint8_t* made = row(plane, y);
-    if (plane < source_planes) std::memcpy(kept_[plane].place_of(y), made, planes_[plane].row_bytes);
 }

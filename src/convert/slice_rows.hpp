@@ -4,6 +4,7 @@
 #include "convert/frame_descriptor.hpp"
 #include "platform/allocator.hpp"
 
+#include <algorithm>
 #include <array>
 #include <cstddef>
 #include <cstdint>
@@ -40,14 +41,20 @@ public:
     void begin(const frame_descriptor& source);
 
     // Rows beyond the plane repeat its first or last one. Stays valid while no eight others are asked for.
-    const uint8_t* row(int plane, int y);
+    const uint8_t* row(int plane, int y) {
+        const kept_plane& kept = kept_[plane];
+        y = std::clamp(y, kept.first_y, kept.last_y);
+        if (plane < source_planes) return source_->planes[plane] + y * source_->strides[plane];
+        if (kept.y[place_in_ring(y)] != y) make_row(kept.made_with, y);
+        return kept.rows[place_in_ring(y)];
+    }
     // Like row(), with `samples` repetitions of the first and the last sample in front of it and behind it.
     // Stays valid until the next call.
     const uint8_t* widened_row(int plane, int y, int samples, int sample_size);
 
-    // Rows from `begin` to before `end` are wanted in the destination, and write_row brings them there.
+    // Rows from `begin` to before `end` belong into the destination. Those of the source are copied at once,
+    // others get made there when row() is asked for them.
     void set_destination(int plane, uint8_t* first, ptrdiff_t stride, int begin, int end);
-    void write_row(int plane, int y);
 
 private:
     struct kept_plane {
@@ -64,6 +71,7 @@ private:
         uint8_t* place_of(int y) const;
     };
 
+    static constexpr int place_in_ring(int y) { return y & (kept_rows - 1); } // y may be below 0
     void make_row(int plane, int y);
 
     const conversion_planes& planes_;
