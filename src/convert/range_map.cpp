@@ -5,6 +5,7 @@
 #include "convert/sse2_filters.hpp"
 
 #include <algorithm>
+#include <bit>
 #include <iterator>
 
 namespace {
@@ -62,8 +63,9 @@ template <bool Shifts> range_map::row_function plain_row(int in_depth, int out_d
     return rows[in_depth > 8][out_depth > 8];
 }
 
-template <class Out> void map_row_sse2(uint8_t* out, const uint8_t* in, int count, const range_map& map) {
-    const int done = sse2::map_range<Out>(out, in, count, map);
+template <class Out, bool Scales>
+void map_row_sse2(uint8_t* out, const uint8_t* in, int count, const range_map& map) {
+    const int done = sse2::map_range<Out, Scales>(out, in, count, map);
     map_row<one_sample, uint16_t, Out, true>(out + done * sizeof(Out), in + done * sizeof(uint16_t),
                                              count - done, map);
 }
@@ -86,10 +88,12 @@ range_map range_map::make(const range& in, const range& out) {
     }
     const int64_t first = (std::max<int64_t>(-offset, 0) + scale - 1) / scale;
     const int64_t last = ((int64_t{1} << (16 + shift)) - 1 - offset) / scale;
-    if (scale % (1u << shift) == 0) {
-        scale >>= shift;
-        offset >>= shift;
-        shift = 0;
+    // Powers of two need no product, or no shift.
+    const int zeros = std::min(std::countr_zero(scale), shift);
+    if (zeros == shift || (scale >> zeros == 1 && offset % scale == 0)) {
+        scale >>= zeros;
+        offset >>= zeros;
+        shift -= zeros;
     }
     return {.in_first = static_cast<uint16_t>(std::max<int64_t>(in.levels.black, first)),
             .in_last = static_cast<uint16_t>(std::min<int64_t>((1 << in.depth) - 1, last)),
@@ -101,7 +105,9 @@ range_map range_map::make(const range& in, const range& out) {
 }
 
 range_map::row_function range_map::row(int in_depth, int out_depth, bool plain_rows) const {
-    if (in_depth > 8 && shift == 16 && !plain_rows)
-        return out_depth > 8 ? map_row_sse2<uint16_t> : map_row_sse2<uint8_t>;
+    if (in_depth > 8 && !plain_rows) {
+        if (shift == 16) return out_depth > 8 ? map_row_sse2<uint16_t, true> : map_row_sse2<uint8_t, true>;
+        if (scale == 1) return out_depth > 8 ? map_row_sse2<uint16_t, false> : map_row_sse2<uint8_t, false>;
+    }
     return shift ? plain_row<true>(in_depth, out_depth) : plain_row<false>(in_depth, out_depth);
 }

@@ -156,16 +156,17 @@ void filter_columns_sse2(uint8_t* out, const uint8_t* in, int count, const resam
 
 template <int Bits, int In, int Out, auto Start>
 void filter_periods_sse2(uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
+    constexpr size_t size = sizeof(typename sample_numbers<Bits>::stored);
     const int done = Start(out, in, count, filter);
-    filter_periods<one_sample, Bits, In, Out>(out + done * sizeof(uint16_t),
-                                              in + done / Out * In * sizeof(uint16_t), count - done, filter);
+    filter_periods<one_sample, Bits, In, Out>(out + done * size, in + done / Out * In * size, count - done,
+                                              filter);
 }
 
 template <int Bits>
 void filter_rows_sse2(uint8_t* out, const std::array<const uint8_t*, tap_count>& in, int count,
                       const coefficients& taps, const resampling_filter& filter) {
     const int done = sse2::filter_rows<Bits>(out, in, count, taps, filter);
-    const size_t bytes = done * sizeof(uint16_t);
+    const size_t bytes = done * sizeof(typename sample_numbers<Bits>::stored);
     filter_rows<one_sample, Bits>(out + bytes, {in[0] + bytes, in[1] + bytes, in[2] + bytes, in[3] + bytes},
                                   count - done, taps, filter);
 }
@@ -175,14 +176,12 @@ resampling_filter::horizontal_row columns_of(const resampling_filter& filter, bo
     const auto [in, out] = std::pair(filter.in, filter.out);
     const auto any_ratio = plain_rows ? filter_columns<Bits> : filter_columns_sse2<Bits>;
     if (filter.phases[0].first_tap != resampling_filter::first_tap(in, out, 0)) return any_ratio;
-    if constexpr (Bits > 8) {
-        if (in == 1 && out == 2 && !plain_rows)
-            return filter_periods_sse2<Bits, 1, 2, sse2::double_columns<Bits>>;
-        if (in == 2 && out == 1 && !plain_rows)
-            return filter_periods_sse2<Bits, 2, 1, sse2::halve_columns<Bits>>;
-    }
-    if (in == 1 && out == 2) return filter_periods<one_sample, Bits, 1, 2>;
-    if (in == 2 && out == 1) return filter_periods<one_sample, Bits, 2, 1>;
+    if (in == 1 && out == 2)
+        return plain_rows ? filter_periods<one_sample, Bits, 1, 2>
+                          : filter_periods_sse2<Bits, 1, 2, sse2::double_columns<Bits>>;
+    if (in == 2 && out == 1)
+        return plain_rows ? filter_periods<one_sample, Bits, 2, 1>
+                          : filter_periods_sse2<Bits, 2, 1, sse2::halve_columns<Bits>>;
     return any_ratio;
 }
 
@@ -226,7 +225,10 @@ resampling_filter::horizontal_row resampling_filter::row_of_columns(int depth, b
 }
 
 resampling_filter::vertical_row resampling_filter::row_of_rows(int depth, bool plain_rows) const {
-    if (depth <= 8) return filter_rows<one_sample, 8>;
-    if (plain_rows) return depth > 14 ? filter_rows<one_sample, 16> : filter_rows<one_sample, 14>;
-    return depth > 14 ? filter_rows_sse2<16> : filter_rows_sse2<14>;
+    const auto rows = [=]<int Bits>(std::integral_constant<int, Bits>) {
+        return plain_rows ? filter_rows<one_sample, Bits> : filter_rows_sse2<Bits>;
+    };
+    return depth > 14  ? rows(std::integral_constant<int, 16>())
+           : depth > 8 ? rows(std::integral_constant<int, 14>())
+                       : rows(std::integral_constant<int, 8>());
 }

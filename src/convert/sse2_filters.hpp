@@ -1,5 +1,6 @@
-// Filters and range maps of samples above 8 bits, eight at a time: here compilers miss the instructions that
-// sum two products or give the upper halves of products. All rows leave their ends to others.
+// Filters and range maps, eight or sixteen samples at a time. Above 8 bits, compilers miss the instructions
+// that sum two products or give the upper halves of products; up to 8 bits, the one that packs and clips. All
+// rows leave their ends to others.
 #pragma once
 
 #include "convert/range_map.hpp"
@@ -48,6 +49,36 @@ private:
     const __m128i rounding_, shift_, black_, white_;
 };
 
+// The same for samples of 8 bits, in words. Their taps have 7, so that no sum needs more than 16.
+class four_byte_taps {
+public:
+    four_byte_taps(const resampling_filter::coefficients& taps, const resampling_filter& filter)
+        : taps_{all(taps[0]), all(taps[1]), all(taps[2]), all(taps[3])},
+          rounding_(all(1 << (filter.shift - 1))),
+          shift_(_mm_cvtsi32_si128(filter.shift)),
+          black_(_mm_set1_epi8(static_cast<char>(filter.levels.black))),
+          white_(_mm_set1_epi8(static_cast<char>(filter.levels.white))) {}
+
+    __m128i sum(__m128i a, __m128i b, __m128i c, __m128i d) const {
+        const __m128i ab = _mm_add_epi16(_mm_mullo_epi16(a, taps_[0]), _mm_mullo_epi16(b, taps_[1]));
+        const __m128i cd = _mm_add_epi16(_mm_mullo_epi16(c, taps_[2]), _mm_mullo_epi16(d, taps_[3]));
+        return _mm_sra_epi16(_mm_add_epi16(_mm_add_epi16(ab, cd), rounding_), shift_);
+    }
+    // Sixteen results out of bytes.
+    __m128i filter(__m128i a, __m128i b, __m128i c, __m128i d) const {
+        return clip(sum(low(a), low(b), low(c), low(d)), sum(high(a), high(b), high(c), high(d)));
+    }
+    __m128i clip(__m128i low, __m128i high) const {
+        return _mm_min_epu8(_mm_max_epu8(_mm_packus_epi16(low, high), black_), white_);
+    }
+
+private:
+    static __m128i low(__m128i bytes) { return _mm_unpacklo_epi8(bytes, _mm_setzero_si128()); }
+    static __m128i high(__m128i bytes) { return _mm_unpackhi_epi8(bytes, _mm_setzero_si128()); }
+
+    const __m128i taps_[4], rounding_, shift_, black_, white_;
+};
+
 // The return value is how many samples are done.
 template <int Bits>
 int filter_rows(uint8_t* out, const std::array<const uint8_t*, 4>& in, int count,
@@ -62,6 +93,16 @@ int filter_rows(uint8_t* out, const std::array<const uint8_t*, 4>& in, int count
         store(out + 2 * x, with.clip(with.sum(_mm_unpacklo_epi16(a, b), _mm_unpacklo_epi16(c, d), ab, cd),
                                      with.sum(_mm_unpackhi_epi16(a, b), _mm_unpackhi_epi16(c, d), ab, cd)));
     }
+    return x;
+}
+
+template <>
+inline int filter_rows<8>(uint8_t* out, const std::array<const uint8_t*, 4>& in, int count,
+                          const resampling_filter::coefficients& taps, const resampling_filter& filter) {
+    const four_byte_taps with(taps, filter);
+    int x = 0;
+    for (; x + 16 <= count; x += 16)
+        store(out + x, with.filter(load(in[0] + x), load(in[1] + x), load(in[2] + x), load(in[3] + x)));
     return x;
 }
 
@@ -90,6 +131,19 @@ int double_columns(uint8_t* out, const uint8_t* in, int count, const resampling_
     return x;
 }
 
+template <>
+inline int double_columns<8>(uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
+    const four_byte_taps first(filter.phases[0].taps, filter), second(filter.phases[1].taps, filter);
+    int x = 0;
+    for (; x + 32 <= count; x += 32, in += 16) {
+        const __m128i l1 = load(in - 1), m = load(in), r1 = load(in + 1);
+        const __m128i a = first.filter(load(in - 2), l1, m, r1), b = second.filter(l1, m, r1, load(in + 2));
+        store(out + x, _mm_unpacklo_epi8(a, b));
+        store(out + x + 16, _mm_unpackhi_epi8(a, b));
+    }
+    return x;
+}
+
 // One sample for two.
 template <int Bits>
 int halve_columns(uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
@@ -101,6 +155,19 @@ int halve_columns(uint8_t* out, const uint8_t* in, int count, const resampling_f
     for (; x + 8 <= count; x += 8, in += 32)
         store(out + 2 * x, with.clip(with.sum(filter_t::load(in - 2), filter_t::load(in + 2), ab, cd),
                                      with.sum(filter_t::load(in + 14), filter_t::load(in + 18), ab, cd)));
+    return x;
+}
+
+template <>
+inline int halve_columns<8>(uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
+    const four_byte_taps with(filter.phases[0].taps, filter);
+    const auto eight = [&](const uint8_t* p) {
+        const __m128i ab = load(p - 1), cd = load(p + 1), even = all(255);
+        return with.sum(_mm_and_si128(ab, even), _mm_srli_epi16(ab, 8), _mm_and_si128(cd, even),
+                        _mm_srli_epi16(cd, 8));
+    };
+    int x = 0;
+    for (; x + 16 <= count; x += 16, in += 32) store(out + x, with.clip(eight(in), eight(in + 16)));
     return x;
 }
 
@@ -144,24 +211,29 @@ int filter_columns(uint8_t* out, const uint8_t* in, int count, const resampling_
         }
 }
 
-// To 8 bits, or to others above 8, with a shift of 16.
-template <class Out> int map_range(uint8_t* out, const uint8_t* in, int count, const range_map& map) {
+// To 8 bits, or to others above 8: by a product and a shift of 16, or by a shift alone.
+template <class Out, bool Scales>
+int map_range(uint8_t* out, const uint8_t* in, int count, const range_map& map) {
     const __m128i first = all(map.in_first), span = all(map.in_last - map.in_first), scale = all(map.scale);
+    const __m128i black = all(map.out_black), range = all(map.out_range);
+    const __m128i shift = _mm_cvtsi32_si128(map.shift), first_sum = all(map.in_first + map.offset);
     // The lower half of the sum only matters for what it carries over. Counting that is counting what it
     // doesn't, and one more for each.
     const __m128i low_offset = all(static_cast<int>(map.offset & 0xFFFF));
     const __m128i high_offset = all(static_cast<int>(map.offset >> 16) + 1);
-    const __m128i black = all(map.out_black), range = all(map.out_range);
-    const auto eight = [&](const uint8_t* p) {
-        // Words without a sign have no minimum and maximum, but subtraction that ends at 0.
-        const __m128i above = _mm_subs_epu16(load(p), first);
-        const __m128i sample = _mm_add_epi16(_mm_sub_epi16(above, _mm_subs_epu16(above, span)), first);
+    const auto scaled = [&](__m128i above) {
+        if (!Scales) return _mm_srl_epi16(_mm_adds_epu16(above, first_sum), shift);
+        const __m128i sample = _mm_add_epi16(above, first);
         const __m128i low = _mm_mullo_epi16(sample, scale);
         const __m128i no_carry =
             _mm_cmpeq_epi16(_mm_adds_epu16(low, low_offset), _mm_add_epi16(low, low_offset));
-        const __m128i scaled =
-            _mm_add_epi16(_mm_add_epi16(_mm_mulhi_epu16(sample, scale), high_offset), no_carry);
-        return _mm_add_epi16(_mm_sub_epi16(scaled, _mm_subs_epu16(scaled, range)), black);
+        return _mm_add_epi16(_mm_add_epi16(_mm_mulhi_epu16(sample, scale), high_offset), no_carry);
+    };
+    const auto eight = [&](const uint8_t* p) {
+        // Words without a sign have no minimum and maximum, but subtraction that ends at 0.
+        const __m128i above = _mm_subs_epu16(load(p), first);
+        const __m128i result = scaled(_mm_sub_epi16(above, _mm_subs_epu16(above, span)));
+        return _mm_add_epi16(_mm_sub_epi16(result, _mm_subs_epu16(result, range)), black);
     };
     int x = 0;
     if constexpr (sizeof(Out) == 1)
