@@ -165,8 +165,8 @@ enum hevcin_skip {
 /* A picture for the host. FourCC 0 asks for the decoder's own planes: the record is filled, and the samples
  * stay where they are until the next push, reset, flush or close. They take 1 byte in a plane of 8 bits, else
  * 2 bytes with the value in the low bits. The FourCC then names the layout by the luma depth: "I420", or
- * "X009" to "X014". A record that comes back as the last such call left it asks for the decoder's own planes
- * again.
+ * "X009" to "X014". A record that comes back as one of the last 16 such calls left it asks for the decoder's
+ * own planes again.
  *
  * Any other FourCC asks for a copy in the host's buffers, and the host fills in everything. A size below the
  * picture's takes its top left part, a larger one enlarges it. A negative stride, as an int32_t, is for rows

@@ -48,9 +48,12 @@ hevc_dec_wrapper::visible_sets hevc_dec_wrapper::current_sets() const {
 uint32_t hevc_dec_wrapper::get_frame(frame_record& out) {
     const picture_frame_info* frame = held_frame();
     if (!frame || !started_) return HEVCIN_COMMAND_FAILED;
-    if (out.fourcc == 0 || same_request(out, native_frame_)) {
+    // Hosts may take pictures into some records in turn.
+    const bool comes_back =
+        std::ranges::any_of(native_frames_, [&](const frame_record& f) { return same_request(out, f); });
+    if (out.fourcc == 0 || comes_back) {
         describe_native_frame(*frame, out);
-        native_frame_ = out;
+        native_frames_[native_frame_turn_++ % native_frames_.size()] = out;
         return done;
     }
     SharedThreadPool* pool = nullptr;

@@ -6,6 +6,7 @@
 #include "hevcin.h"
 #include "interface/frame_converter.hpp"
 
+#include <array>
 #include <atomic>
 #include <memory>
 
@@ -97,7 +98,8 @@ private:
     bool wants_band_ = false;
 
     visible_sets last_sets_;
-    frame_record native_frame_{}; // as the host got it last
+    std::array<frame_record, 16> native_frames_{}; // as the host got them last, each at its turn
+    size_t native_frame_turn_ = 0;
     sequence_info sequence_info_{};
     picture_info picture_info_{};
 

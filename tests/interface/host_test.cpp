@@ -334,6 +334,21 @@ TEST(frame, is_cropped_and_named) {
     }
 }
 
+// Or a copy would go into pictures that others refer to.
+TEST(frame, is_native_in_records_that_come_back) {
+    const auto data = read_stream("inter_weighted_p.hevc");
+    host host;
+    host.command(CMD_START);
+    frame_record in_turn[2]{};
+    for (int i = 0; i < 4; ++i) {
+        ASSERT_TRUE(host.next_picture(data));
+        frame_record fresh{};
+        ASSERT_EQ(host.command(CMD_GET_FRAME, 0, &fresh, sizeof fresh), 0u);
+        ASSERT_EQ(host.command(CMD_GET_FRAME, 0, &in_turn[i % 2], sizeof fresh), 0u);
+        EXPECT_EQ(in_turn[i % 2].planes[0], fresh.planes[0]) << i;
+    }
+}
+
 TEST(information, tells_aspect_rate_and_fields) {
     const auto data = read_stream("encoder_fields_aspect.hevc");
     host host;
