@@ -195,22 +195,22 @@ private:
             if (!compare(component.subsampling.x, to)) return;
             const uint8_t from = std::exchange(component.subsampling.x, to);
             change_width(c, (component.width * from + to - 1) / to, component.depth,
-                         {.weights = options_.resample_filter,
-                          .taps = chroma_taps(component, from > to),
-                          .shift = siting_shift(c, from, to, &sample_siting::x)});
+                         chroma_filter(c, from, to, &sample_siting::x));
         });
     }
 
-    // Only samples of 8 bits do with fewer taps.
-    int chroma_taps(const component_plane& component, bool widens) const {
-        if (component.depth > 8) return 4;
-        if (options_.filter_mode == 2) return 1;
-        return options_.filter_mode == 1 && !widens ? 2 : 4;
+    // Only samples of 8 bits do with fewer taps, which are the same wherever samples lie.
+    filter_shape chroma_filter(int c, int from, int to, float sample_siting::*direction) const {
+        const bool widens = from > to && direction == &sample_siting::x;
+        const int mode = components_[c].depth > 8 ? 0 : options_.filter_mode;
+        if (mode == 2) return {.taps = 1};
+        if (mode == 1 && !widens) return {.taps = 2};
+        return {.weights = options_.resample_filter, .shift = siting_shift(c, from, to, direction)};
     }
 
     // In input samples, from where the middles of all samples lie on each other.
     double siting_shift(int c, int from, int to, float sample_siting::*direction) const {
-        if (!options_.siting_override || from == to) return 0;
+        if (!options_.siting_override) return 0;
         const auto siting = [&](const picture_format& picture) {
             return (c ? picture.chroma_siting : picture.luma_siting).*direction;
         };
@@ -225,13 +225,12 @@ private:
         component_plane& component = components_[c];
         const uint8_t from = std::exchange(component.subsampling.y, to);
         const uint32_t mode = options_.vertical_chroma_mode;
-        filter_shape shape{.weights = mode == 1 ? 5 : options_.resample_filter};
+        filter_shape shape{.weights = options_.resample_filter};
         filtered_rows rows = source_.progressive ? filtered_rows::all : filtered_rows::same_field;
         if (mode == 0) {
-            shape.taps = chroma_taps(component, false);
-            shape.shift = siting_shift(c, from, to, &sample_siting::y);
+            shape = chroma_filter(c, from, to, &sample_siting::y);
         } else if (mode == 1) {
-            shape.taps = from == to ? 3 : 4;
+            shape = {.weights = 5, .taps = from == to ? 3 : 4};
         } else {
             rows = mode == 2 ? filtered_rows::first_field : filtered_rows::second_field;
             shape.shift = mode == 2 ? 0.5 : 0;

@@ -175,7 +175,8 @@ template <int Bits>
 resampling_filter::horizontal_row columns_of(const resampling_filter& filter, bool plain_rows) {
     const auto [in, out] = std::pair(filter.in, filter.out);
     const auto any_ratio = plain_rows ? filter_columns<Bits> : filter_columns_sse2<Bits>;
-    if (filter.phases[0].first_tap != resampling_filter::first_tap(in, out, 0)) return any_ratio;
+    for (int phase = 0; phase < out; ++phase)
+        if (filter.phases[phase].first_tap != resampling_filter::first_tap(in, out, phase)) return any_ratio;
     if (in == 1 && out == 2)
         return plain_rows ? filter_periods<one_sample, Bits, 1, 2>
                           : filter_periods_sse2<Bits, 1, 2, sse2::double_columns<Bits>>;

@@ -355,6 +355,23 @@ TEST(PixelConverter, InterpolatesChromaUpwards) {
     host_picture host(format_of("I422"), 8, 8);
     ASSERT_EQ(run(host, rows), conversion_result::done);
     for (int y = 0; y < 8; ++y) EXPECT_EQ(host.component(2, 1, y), expected[y]) << y;
+
+    // Where samples lie matters to all filters but those of one or two taps.
+    const struct {
+        uint32_t filter_mode;
+        samples expected;
+    } cases[]{{0, {100, 100, 100, 94, 100, 150, 200, 206}}, {2, {100, 100, 100, 100, 200, 200, 200, 200}}};
+    frame_descriptor source = columns;
+    source.format.chroma_siting.x = 0;
+    for (const auto& c : cases) {
+        host_picture sited(format_of("I444"), 8, 8);
+        frame_descriptor out = sited.describe();
+        out.format.chroma_siting.x = -0.5f;
+        pixel_converter_c converter({});
+        ASSERT_EQ(converter.run(out, source, {.siting_override = true, .filter_mode = c.filter_mode}),
+                  conversion_result::done);
+        for (int x = 0; x < 8; ++x) EXPECT_EQ(sited.component(1, x), c.expected[x]) << x;
+    }
 }
 
 // Whatever numbers a depth is computed in, results beyond the range end at it.
