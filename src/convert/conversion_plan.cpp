@@ -358,7 +358,8 @@ private:
         if (from.packing == packing_t::planar || is_planar() || from.luma != format_.luma ||
             from.chroma != format_.chroma || source_.width != destination_.width ||
             source_.height != destination_.height || full_range_ != wants_full_range_ ||
-            wants_new_colours() || changes_luma() || options_.vertical_chroma_mode || options_.field_swap)
+            wants_new_colours() || has_oblong_chroma() || changes_luma() || options_.vertical_chroma_mode ||
+            options_.field_swap)
             return false;
         plan_.destination = all_source_planes();
         if (from == format_) return true;
