@@ -42,7 +42,13 @@ public:
           wanted_colour_(format_.model == xyz ? source.colour : destination.colour) {
         for (int c = 0; c < 3; ++c) {
             const subsampling_t s = source.layout.subsampling(c);
-            components_[c] = {c, int(source.width / s.x), int(source.height / s.y), s, source.layout.bits(c)};
+            components_[c] = {c,
+                              int(source.width / s.x),
+                              int(source.height / s.y),
+                              s,
+                              source.layout.bits(c),
+                              int(source.margins.top / s.y),
+                              int(source.margins.bottom / s.y)};
         }
     }
 
@@ -131,13 +137,11 @@ private:
     // The component as a stage changes it.
     template <class Stage, class... Arguments>
     void add_stage(int c, component_plane changed, const Arguments&... arguments) {
-        const bool same_rows = changed.height == components_[c].height && components_[c].plane != no_plane;
-        const conversion_plane* from = same_rows ? &plan_.planes[components_[c].plane] : nullptr;
         plan_.planes.push_back({.row_bytes = changed.width * changed.sample_size(),
                                 .rows = changed.height,
                                 .stage = make_object<Stage>(memory_, arguments...),
-                                .above = from ? from->above : 0,
-                                .below = from ? from->below : 0});
+                                .above = changed.above,
+                                .below = changed.below});
         changed.plane = int(plan_.planes.size()) - 1;
         components_[c] = changed;
     }
@@ -177,9 +181,10 @@ private:
         const component_plane in = components_[c];
         component_plane changed = in;
         changed.height = height;
+        changed.above = int(int64_t{in.above} * height / in.height);
+        changed.below = int(int64_t{in.below} * height / in.height);
         add_stage<height_stage>(c, changed, in, height, tap_depth, levels(c, in.depth), shape, from,
                                 options_.plain_rows);
-        plan_.planes.back().above = plan_.planes.back().below = 0; // its periods begin with the first row
     }
 
     // Brings the factors to the format's, or to 1, where those of the picture compare like this. Pictures

@@ -19,6 +19,7 @@ struct component_plane {
     int width = 0, height = 0;
     subsampling_t subsampling{};
     int depth = 8;
+    int above = 0, below = 0; // further rows, for filters
 
     int sample_size() const { return depth > 8 ? 2 : 1; }
 };
@@ -78,20 +79,22 @@ public:
     void make_row(slice_rows& rows, int y, uint8_t* const* out) const override {
         int field = 0;
         if (from_ == filtered_rows::same_field) {
-            field = y % 2;
-            y /= 2;
+            field = y & 1;
+            y >>= 1;
         } else if (from_ == filtered_rows::second_field) {
             field = 1;
         }
         field = std::min(field, in_.height - 1);
 
-        const resampling_filter::phase& phase = filter_.phases[y % filter_.out];
-        const int first = y / filter_.out * filter_.in + phase.first_tap;
+        const int period = (y < 0 ? y - filter_.out + 1 : y) / filter_.out;
+        const resampling_filter::phase& phase = filter_.phases[y - period * filter_.out];
+        const int first = period * filter_.in + phase.first_tap;
+        const int first_of_field = -(in_.above + field) / 2;
+        const int last_of_field = (in_.height - 1 + in_.below - field) / 2;
         std::array<const uint8_t*, resampling_filter::tap_count> taps;
         for (int tap = 0; tap < resampling_filter::tap_count; ++tap) {
             int row = first + tap;
-            if (from_ != filtered_rows::all)
-                row = 2 * std::clamp(row, 0, (in_.height - 1 - field) / 2) + field;
+            if (from_ != filtered_rows::all) row = 2 * std::clamp(row, first_of_field, last_of_field) + field;
             taps[tap] = rows.row(in_.plane, row);
         }
         row_(out[0], taps, in_.width, phase.taps, filter_);

@@ -685,22 +685,29 @@ TEST(PixelConverter, ChangesColoursBetweenPlanes) {
 // it.
 TEST(PixelConverter, UsesTheMarginsOfAPart) {
     const auto noise = [](int c, int x, int y) { return (x * 37 + y * 91 + c * 53) * 29 >> 3 & 255; };
-    const planar_picture whole(full_range(32, 32, 1), noise);
     const host_format& format = format_of("BGRA");
-    host_picture all(format, 32, 32), part(format, 32, 8);
-    ASSERT_EQ(run(all, whole), conversion_result::done);
+    for (const bool progressive : {true, false})
+        for (const int scale : {1, 2}) {
+            picture_format planes = full_range(32, 32, 1);
+            planes.progressive = progressive;
+            const planar_picture whole(planes, noise);
+            host_picture all(format, 32, 32 * scale), part(format, 32, 8 * scale);
+            ASSERT_EQ(run(all, whole), conversion_result::done);
 
-    frame_descriptor inner = whole;
-    inner.format.width = 16;
-    inner.format.height = 8;
-    inner.format.margins = {.left = 8, .top = 12, .right = 8, .bottom = 12};
-    for (int p = 0; p < 3; ++p) inner.planes[p] += p ? 4 + 6 * inner.strides[p] : 8 + 12 * inner.strides[p];
-    ASSERT_EQ(run(part, inner), conversion_result::done);
-    for (int y = 0; y < 8; ++y)
-        EXPECT_EQ(std::memcmp(part.record.planes[0] + y * part.record.strides[0],
-                              all.record.planes[0] + (y + 12) * all.record.strides[0], 32 * 4),
-                  0)
-            << y;
+            frame_descriptor inner = whole;
+            inner.format.width = 16;
+            inner.format.height = 8;
+            inner.format.margins = {.left = 8, .top = 12, .right = 8, .bottom = 12};
+            for (int p = 0; p < 3; ++p)
+                inner.planes[p] += p ? 4 + 6 * inner.strides[p] : 8 + 12 * inner.strides[p];
+            ASSERT_EQ(run(part, inner), conversion_result::done);
+            for (int y = 0; y < 8 * scale; ++y)
+                EXPECT_EQ(std::memcmp(part.record.planes[0] + y * part.record.strides[0],
+                                      all.record.planes[0] + (y + 12 * scale) * all.record.strides[0],
+                                      32 * 4),
+                          0)
+                    << y << " of " << 8 * scale << (progressive ? "" : ", in fields");
+        }
 }
 
 TEST(PixelConverter, KeepsFieldsApart) {
