@@ -7,6 +7,7 @@ namespace {
 
 struct luma_weights {
     double red, blue;
+    bool operator==(const luma_weights&) const = default;
 };
 
 luma_weights weights_of(const colour_description& colour) {
@@ -117,6 +118,10 @@ bool is_usable(const colour_description& colour) {
     };
     const matrix3 light = xyz_of_rgb(primaries);
     return is_sound(light) && is_sound(inverse(light)) && is_sound(inverse(yuv_matrix(colour)));
+}
+
+bool mean_the_same(const colour_description& a, const colour_description& b) {
+    return primaries_of(a) == primaries_of(b) && weights_of(a) == weights_of(b);
 }
 
 matrix3 rgb_to_rgb_matrix(const colour_description& source, const colour_description& destination) {

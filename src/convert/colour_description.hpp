@@ -20,6 +20,9 @@ struct colour_description {
 // from.
 bool is_usable(const colour_description& colour);
 
+// Whether they lead to the same colours: values that their codes don't ask for make no difference.
+bool mean_the_same(const colour_description& a, const colour_description& b);
+
 // The rows make R, G, B or Y, Cb, Cr of a source's R, G, B or Y, Cb, Cr, which are the columns.
 using matrix3 = std::array<std::array<double, 3>, 3>;
 

@@ -107,7 +107,7 @@ private:
     bool is_planar() const { return format_.packing == packing_t::planar; }
     // Within one model; else they are part of the step between two.
     bool wants_new_colours() const {
-        return model_ == format_.model && model_ != xyz && colour_ != wanted_colour_;
+        return model_ == format_.model && model_ != xyz && !mean_the_same(colour_, wanted_colour_);
     }
     bool has_oblong_chroma() const {
         return options_.square_chroma && std::any_of(components_.begin(), components_.end(), [](auto& c) {

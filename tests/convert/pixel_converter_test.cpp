@@ -315,6 +315,15 @@ TEST(PixelConverter, ReadsBackWhatItPacked) {
     }
 }
 
+TEST(PixelConverter, LeavesSamplesAsTheyAreWhereTheirColoursMeanTheSame) {
+    picture_format format = full_range(16, 16, 1);
+    const planar_picture copy(format, [](int, int, int) { return 0; });
+    format.colour = {.matrix_code = 5, .kr = 0.3f}; // BT.709, whose weights are known
+    const planar_picture picture(format, [](int, int x, int y) { return x * y; });
+    ASSERT_EQ(pixel_converter_c({}).run(copy, picture), conversion_result::done);
+    EXPECT_TRUE(copy.has_samples_of(picture));
+}
+
 TEST(PixelConverter, KeepsLimitedLevels) {
     picture_format format = full_range(4, 2, 1);
     format.full_range = false;
