@@ -21,6 +21,11 @@ format_layout planes_like(const format_layout& packed, colour_model model) {
     return planes;
 }
 
+// Whatever the levels of other pictures: real numbers lead from the black of luma to its white.
+bool is_full_range(const picture_format& picture) {
+    return picture.full_range || picture.layout.model == xyz || picture.layout.packing == packing_t::y32f;
+}
+
 constexpr bool is_real(packing_t packing) { return packing == packing_t::b32f || packing == packing_t::y32f; }
 
 // Follows the picture from stage to stage.
@@ -35,8 +40,8 @@ public:
           options_(options),
           plan_(plan),
           model_(source.layout.model),
-          full_range_(source.full_range || model_ == xyz),
-          wants_full_range_(destination.full_range || format_.model == xyz),
+          full_range_(is_full_range(source)),
+          wants_full_range_(is_full_range(destination)),
           // X'Y'Z' has no colours of its own choice.
           colour_(model_ == xyz ? destination.colour : source.colour),
           wanted_colour_(format_.model == xyz ? source.colour : destination.colour) {

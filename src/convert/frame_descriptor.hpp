@@ -26,7 +26,7 @@ struct picture_format {
     format_layout layout{};
     uint32_t width = 0, height = 0; // in luma samples
     colour_description colour{};
-    bool full_range = true;  // of the levels; X'Y'Z' always takes all of them
+    bool full_range = true;  // of the levels; X'Y'Z' and "Y32F" always take all of them
     bool progressive = true; // false: two fields, whose rows are not mixed
     picture_margins margins{};
     sample_siting luma_siting{}, chroma_siting{};

@@ -571,6 +571,7 @@ TEST(PixelConverter, DoesWhatItsOptionsSay) {
     } cases[]{
         {"levels to full range", luma({16, 126, 235, 0}), "I420", {0, 128, 255, 0}, {}, 0, !down, limited},
         {"and back", luma({0, 255}), "I420", {16, 235}, {}, 0, !down, full, limited},
+        {"real numbers", luma({16, 235, 255, 0}), "Y32F", {0, 255, 255, 0}, {}, 0, !down, limited, limited},
         {"half the width",
          [=](int, int x, int) { return step(x); },
          "I444",
