@@ -86,21 +86,26 @@ public:
         }
         field = std::min(field, in_.height - 1);
 
-        const int period = (y < 0 ? y - filter_.out + 1 : y) / filter_.out;
-        const resampling_filter::phase& phase = filter_.phases[y - period * filter_.out];
+        int period = y / filter_.out, place = y % filter_.out;
+        if (place < 0) [[unlikely]] { // above the picture
+            --period;
+            place += filter_.out;
+        }
+        const resampling_filter::phase& phase = filter_.phases[place];
         const int first = period * filter_.in + phase.first_tap;
-        const int first_of_field = -(in_.above + field) / 2;
-        const int last_of_field = (in_.height - 1 + in_.below - field) / 2;
         std::array<const uint8_t*, resampling_filter::tap_count> taps;
         for (int tap = 0; tap < resampling_filter::tap_count; ++tap) {
-            int row = first + tap;
-            if (from_ != filtered_rows::all) row = 2 * std::clamp(row, first_of_field, last_of_field) + field;
-            taps[tap] = rows.row(in_.plane, row);
+            const int row = first + tap;
+            taps[tap] = rows.row(in_.plane, from_ == filtered_rows::all ? row : row_of_field(row, field));
         }
         row_(out[0], taps, in_.width, phase.taps, filter_);
     }
 
 private:
+    int row_of_field(int row, int field) const {
+        const int last = in_.height - 1 + in_.below;
+        return 2 * std::clamp(row, -(in_.above + field) / 2, (last - field) / 2) + field;
+    }
     bool is_one_field() const {
         return from_ == filtered_rows::first_field || from_ == filtered_rows::second_field;
     }
