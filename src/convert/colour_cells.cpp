@@ -12,17 +12,17 @@ using u16 = uint16_t;
 using yuv_planes = planes_of<vuya_pixels>;
 using rgb_planes = planes_of<bgra_pixels>;
 
-using b32f_pixels = packed<rgb, b32f, whole_samples<float, "BGRA">>;
-using y32f_pixels = packed<yuv, y32f, whole_samples<float, "VUYA">>;
+using b32f_pixels = packed<rgb, b32f, whole_samples<float, "BGR1">>;
+using y32f_pixels = packed<yuv, y32f, whole_samples<float, "VUY1">>;
+
+// Floats that become samples are rounded before their colours change.
+template <class End, class Other>
+using real_end = std::conditional_t<std::is_same_v<typename End::sample, float>,
+                                    as_floats<End::end.model, !std::is_same_v<typename Other::sample, float>>,
+                                    as_samples<typename End::sample>>;
 
 template <class Colours, class From, class To> consteval conversion_cell real() {
-    const auto kind = []<class End>(End) {
-        if constexpr (std::is_same_v<typename End::sample, float>)
-            return as_floats<End::end.model>();
-        else
-            return as_samples<typename End::sample>();
-    };
-    using change = real_change<Colours, decltype(kind(From())), decltype(kind(To()))>;
+    using change = real_change<Colours, real_end<From, To>, real_end<To, From>>;
     return {From::end, To::end, std::max(From::bits, To::bits),
             row_from<typename From::rows, change, typename To::rows>()};
 }

@@ -119,7 +119,7 @@ public:
 };
 
 // Where real colours come from and go to: whole samples, or floats. R, G, B and luma lie between 0 and 1, and
-// chroma around 0: hosts know neutral chroma as half a step below.
+// chroma around 0: hosts know neutral chroma as half a step below, too. Rounded, both are neutral.
 template <class Sample> struct as_samples {
     template <class Lane, int Component>
     static LANE_INLINE typename Lane::real read(typename Lane::template of<Sample> sample) {
@@ -129,13 +129,17 @@ template <class Sample> struct as_samples {
         return Lane::template nearest<Sample>(value);
     }
 };
-template <colour_model Model> struct as_floats {
+template <colour_model Model, bool RoundsAll = false> struct as_floats {
     static constexpr float zero(int component) {
         return Model == colour_model::yuv && component > 0 ? 128.5f : 0.0f;
     }
     template <class Lane, int Component>
     static LANE_INLINE typename Lane::real read(typename Lane::real value) {
-        return Lane::clip(value * 255.0f + zero(Component), 0.0f, 255.0f);
+        const auto steps = Lane::clip(value * 255.0f + zero(Component), 0.0f, 255.0f);
+        if constexpr (RoundsAll || zero(Component) != 0)
+            return Lane::to_real(Lane::template nearest<uint8_t>(steps));
+        else
+            return steps;
     }
     template <class Lane, int Component>
     static LANE_INLINE typename Lane::real write(typename Lane::real value) {

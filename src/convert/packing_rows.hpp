@@ -1,8 +1,8 @@
 // Row templates that take samples out of one packing, may change their colours, and put them into another.
 //
 // The order of a packing is written as hosts know it: "UYVY" has two luma samples for one of each chroma.
-// Every letter is the next sample of its component, A is opaque and 0 is zero. Planes are ordered by what
-// belongs together: "YYUV" for the same picture. X', Y' and Z' go by the names of R, G and B.
+// Every letter is the next sample of its component, A is alpha, 1 is always opaque and 0 is zero. Planes are
+// ordered by what belongs together: "YYUV" for the same picture. X', Y' and Z' go by the names of R, G and B.
 #pragma once
 
 #include "convert/colour_parameters.hpp"
@@ -124,7 +124,7 @@ private:
                 return sample;
         } else if constexpr (Order.letter[I] == '0') {
             return number{};
-        } else if constexpr (Group::has_alpha) {
+        } else if constexpr (Order.letter[I] == 'A' && Group::has_alpha) {
             return group.alpha();
         } else {
             return Lane::template all<Sample>(opaque<Sample>);

@@ -278,6 +278,12 @@ TEST(PixelConverter, ConvertsKnownBytes) {
         {" Y10", {10, 0}, "X410", {10, 0, 0, 2, 0, 2}},
         {" Y16", {10, 0}, "P016", {10, 0, 0, 0x80, 0, 0x80}},
         {"CLJR", {0x20, 0x18, 0xC4, 0x28}, "GRAY", {8, 16, 24, 40}},
+        // Floats: V, U, Y of 0.5 and alpha; B, G of 0.6 steps, R and alpha.
+        {"Y32F",
+         {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0x3F, 0, 0, 0, 0},
+         "B32F",
+         {0, 0, 0, 0x3F, 0, 0, 0, 0x3F, 0, 0, 0, 0x3F, 0, 0, 0x80, 0x3F}},
+        {"B32F", {0, 0, 0, 0, 0, 0, 0x20, 0x3B, 0, 0, 0, 0, 0, 0, 0, 0}, "I444", {1, 128, 128}},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.from + std::string(" to ") + c.to);
