@@ -4,16 +4,17 @@
 #include "convert/format_layout.hpp"
 
 #include <algorithm>
+#include <cmath>
 #include <initializer_list>
 
 namespace {
 
-// Unusual luma weights may ask for more. Such colours are far out of range anyway.
+// Of fixed-point numbers. Unusual colours may ask for more, and for real numbers.
 constexpr double largest_factor = 15;
 
 colour_factor factor_of(double real) {
     const double factor = std::clamp(real, -largest_factor, largest_factor);
-    const int precision = std::min(fixed_point_shift(factor, INT16_MIN, INT16_MAX), 30);
+    const int precision = std::min(fixed_point_shift(factor, -INT16_MAX, INT16_MAX), 30);
     return {static_cast<float>(real), static_cast<int16_t>(factor * static_cast<double>(1 << precision)),
             precision};
 }
@@ -35,6 +36,7 @@ colour_sum sum_of(std::initializer_list<colour_factor*> factors, int room) {
 
 yuv_to_rgb yuv_to_rgb::make(const matrix3& matrix, int depth, bool full_range) {
     const sample_levels levels = levels_of(colour_model::rgb, 0, depth, full_range);
+    const auto is_large = [](double factor) { return std::abs(factor) > largest_factor; };
     yuv_to_rgb result{.cr_to_r = factor_of(matrix[0][2]),
                       .cb_to_g = factor_of(matrix[1][1]),
                       .cr_to_g = factor_of(matrix[1][2]),
@@ -44,7 +46,9 @@ yuv_to_rgb yuv_to_rgb::make(const matrix3& matrix, int depth, bool full_range) {
                       .b = {},
                       .chroma_zero = static_cast<float>(1 << (depth - 1)),
                       .black = static_cast<float>(levels.black),
-                      .white = static_cast<float>(levels.white)};
+                      .white = static_cast<float>(levels.white),
+                      .needs_real = is_large(matrix[0][2]) || is_large(matrix[1][1]) ||
+                                    is_large(matrix[1][2]) || is_large(matrix[2][1])};
     result.r = sum_of({&result.cr_to_r}, 7);
     result.g = sum_of({&result.cb_to_g, &result.cr_to_g}, 7);
     result.b = sum_of({&result.cb_to_b}, 7);
@@ -56,6 +60,10 @@ rgb_to_yuv rgb_to_yuv::make(const matrix3& matrix, int depth, bool full_range) {
     const auto levels = [=](int component) {
         return levels_of(colour_model::yuv, component, depth, full_range);
     };
+    // Between primaries, weights may be below 0 or add up to more than 1. Then what is left without luma
+    // exceeds a sample's range so many times.
+    const double below = std::min(red, 0.0) + std::min(green, 0.0) + std::min(blue, 0.0);
+    const double reach = std::max(red + green + blue - below, 1 - below);
     const auto chroma_factor = [](double weight) { return factor_of(0.5 / std::max(1 - weight, weight)); };
     rgb_to_yuv result{.r = factor_of(red),
                       .g = factor_of(green),
@@ -67,10 +75,9 @@ rgb_to_yuv rgb_to_yuv::make(const matrix3& matrix, int depth, bool full_range) {
                       .chroma_zero = static_cast<float>(1 << (depth - 1)),
                       .black = static_cast<float>(levels(0).black),
                       .luma_white = static_cast<float>(levels(0).white),
-                      .chroma_white = static_cast<float>(levels(1).white)};
+                      .chroma_white = static_cast<float>(levels(1).white),
+                      .needs_real = reach > 2};
     result.luma = sum_of({&result.r, &result.g, &result.b}, 6);
-    // Between primaries, weights may be below 0, and what is left exceeds a sample's range.
-    const bool exceeds = std::min({red, green, blue}) < 0;
-    result.chroma = sum_of({&result.b_to_cb, &result.r_to_cr}, exceeds ? 6 : 7);
+    result.chroma = sum_of({&result.b_to_cb, &result.r_to_cr}, reach > 1.001 ? 6 : 7);
     return result;
 }

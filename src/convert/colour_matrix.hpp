@@ -22,6 +22,7 @@ struct yuv_to_rgb {
     colour_sum r, g, b;
     float chroma_zero;
     float black, white;
+    bool needs_real; // some factor is too large for 16 bits
 
     static yuv_to_rgb make(const matrix3& matrix, int depth, bool full_range);
 };
@@ -32,6 +33,7 @@ struct rgb_to_yuv {
     colour_sum luma, chroma;
     float chroma_zero;
     float black, luma_white, chroma_white;
+    bool needs_real; // what is left without luma has too many bits
 
     static rgb_to_yuv make(const matrix3& matrix, int depth, bool full_range);
 };

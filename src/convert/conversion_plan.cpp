@@ -309,6 +309,9 @@ private:
                                    .rgb_follows_power = options_.rgb_transfer_mode != 0}));
         if (cell.from.model != cell.to.model || cell.from == cell.to) colour_ = wanted_colour_;
 
+        const colour_parameters& colours = *plan_.colours.back();
+        const bool needs_real = to.model == rgb ? colours.to_rgb.needs_real : colours.to_yuv.needs_real;
+
         std::array<int, 3> out{in[0], no_plane, no_plane};
         const int first = cell.luma_passes ? 1 : 0;
         const conversion_plane& margins = plan_.planes[in[first]];
@@ -324,8 +327,8 @@ private:
         }
         const std::array<int, 3> used = first ? std::array{in[1], in[2], no_plane} : in;
         plan_.planes[out[first]].stage = make_object<cell_stage>(
-            memory_, used, cell.choose(options_.use_float).choose(options_.plain_rows),
-            width / to.subsampling(first).x, *plan_.colours.back());
+            memory_, used, cell.choose(options_.use_float || needs_real).choose(options_.plain_rows),
+            width / to.subsampling(first).x, colours);
         return out;
     }
 

@@ -671,6 +671,9 @@ TEST(PixelConverter, ChangesColoursBetweenPlanes) {
         {rgb, 8, {200, 100, 50}, yuv, 8, {118, 91, 180}},
         {rgb, 8, {200, 100, 50}, yuv, 8, {118, 92, 180}, 0, {}, true, {.use_float = true}},
         {rgb, 16, {51400, 25700, 12850}, yuv, 16, {30236, 23399, 46207}, 1},
+        // Factors that 16 bits can hardly hold, or not at all.
+        {yuv, 8, {100, 128, 200}, rgb, 8, {228, 82, 100}, 0, {.matrix_code = 3, .kr = 0.114f, .kb = 0.078f}},
+        {yuv, 8, {100, 130, 130}, rgb, 8, {102, 0, 102}, 0, {.matrix_code = 3, .kr = 0.49f, .kb = 0.49f}},
         {yuv, 8, {124, 86, 182}, yuv, 8, {117, 91, 180}, 0, bt601},
         {yuv, 10, {496, 344, 728}, yuv, 10, {470, 366, 721}, 1, bt601},
         {rgb, 8, {100, 100, 100}, rgb, 8, {100, 100, 100}, 0, bt2020},
