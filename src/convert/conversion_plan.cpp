@@ -400,9 +400,10 @@ private:
         // Full range comes before X'Y'Z', and brightness needs luma.
         const bool keeps_model = format_.model == xyz && !full_range_;
         const colour_model wanted = changes_luma() ? yuv : keeps_model ? model_ : format_.model;
+        const bool may_pass_rgb = !changes_luma() || from.depth == 8; // deep RGB has no luma to change
         for (const colour_model model : {wanted, from.model}) {
             way found{find_conversion(cell_end::of(from), from.depth, planes_of(model))};
-            if (!found && !changes_luma()) found = find_way(cell_end::of(from), from.depth, planes_of(model));
+            if (!found && may_pass_rgb) found = find_way(cell_end::of(from), from.depth, planes_of(model));
             if (!found) continue;
             set_planes(add_way(found, all_source_planes(), planes_like(from, model), int(source_.width),
                                int(source_.height)));

@@ -278,6 +278,7 @@ TEST(PixelConverter, ConvertsKnownBytes) {
         {" Y10", {10, 0}, "X410", {10, 0, 0, 2, 0, 2}},
         {" Y16", {10, 0}, "P016", {10, 0, 0, 0x80, 0, 0x80}},
         {"CLJR", {0x20, 0x18, 0xC4, 0x28}, "GRAY", {8, 16, 24, 40}},
+        {"XYZ\x08", {153, 137, 82}, "I444", {181, 91, 180}, 1, {.brightness = 50}},
         // Floats: V, U, Y of 0.5 and alpha; B, G of 0.6 steps, R and alpha.
         {"Y32F",
          {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0x3F, 0, 0, 0, 0},
