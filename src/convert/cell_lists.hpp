@@ -110,6 +110,8 @@ using all_rgb_pixels =
          packed<colour_model::rgb, packing_t::r555, bit_fields<uint8_t, uint16_t, bits<5, 5, 5>, "BGR0">>, //
          packed<colour_model::rgb, packing_t::r565, bit_fields<uint8_t, uint16_t, bits<5, 6, 5>, "BGR">>>;
 
+using b32f_pixels = packed<colour_model::rgb, packing_t::b32f, whole_samples<float, "BGR1">>;
+
 using ayuv_pixels = packed<colour_model::yuv, packing_t::ayuv, whole_samples<uint8_t, "AYUV">>;
 using vuya_pixels = packed<colour_model::yuv, packing_t::vuya, whole_samples<uint8_t, "VUYA">>;
 

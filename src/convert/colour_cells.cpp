@@ -12,7 +12,6 @@ using u16 = uint16_t;
 using yuv_planes = planes_of<vuya_pixels>;
 using rgb_planes = planes_of<bgra_pixels>;
 
-using b32f_pixels = packed<rgb, b32f, whole_samples<float, "BGR1">>;
 using y32f_pixels = packed<yuv, y32f, whole_samples<float, "VUY1">>;
 
 // Floats that become samples are rounded before their colours change.

@@ -36,25 +36,3 @@ void matrix_row(row_outputs out, row_inputs in, int count, const colour_paramete
 }
 template void matrix_row<uint8_t>(row_outputs, row_inputs, int, const colour_parameters&);
 template void matrix_row<uint16_t>(row_outputs, row_inputs, int, const colour_parameters&);
-
-void light_row_of_real(row_outputs out, row_inputs in, int count, const colour_parameters& colours) {
-    const auto tables = colours.transfer->view_of<uint8_t>();
-    const auto step_of = [](float value) { // what is no number counts as 0
-        return static_cast<uint16_t>(std::min(std::max(0.0f, value), 1.0f) * transfer_tables::steps + 0.5f);
-    };
-    for (int i = 0; i < count; ++i) {
-        float pixel[4];
-        std::memcpy(pixel, in[0] + i * sizeof pixel, sizeof pixel);
-        const auto colour = tables.convert(step_of(pixel[2]), step_of(pixel[1]), step_of(pixel[0]));
-        for (int c = 0; c < 3; ++c) out[c][i] = colour[c];
-    }
-}
-
-void real_row_of_light(row_outputs out, row_inputs in, int count, const colour_parameters& colours) {
-    const auto tables = colours.transfer->view_of<float>();
-    for (int i = 0; i < count; ++i) {
-        const auto [r, g, b] = tables.convert(in[0][i], in[1][i], in[2][i]);
-        const float pixel[]{b, g, r, 1};
-        std::memcpy(out[0] + i * sizeof pixel, pixel, sizeof pixel);
-    }
-}

@@ -397,8 +397,9 @@ private:
             }
             return true;
         }
-        // Full range comes before X'Y'Z', and brightness needs luma.
-        const bool keeps_model = format_.model == xyz && !full_range_;
+        // Full range comes before X'Y'Z', floats follow straight from X'Y'Z', and brightness needs luma.
+        const bool keeps_model =
+            format_.model == xyz ? !full_range_ : model_ == xyz && is_real(format_.packing);
         const colour_model wanted = changes_luma() ? yuv : keeps_model ? model_ : format_.model;
         const bool may_pass_rgb = !changes_luma() || from.depth == 8; // deep RGB has no luma to change
         for (const colour_model model : {wanted, from.model}) {

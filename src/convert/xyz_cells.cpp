@@ -1,6 +1,5 @@
 // Between X'Y'Z' and RGB, and X'Y'Z' layouts into each other.
 #include "convert/cell_lists.hpp"
-#include "convert/colour_rows.hpp"
 
 namespace {
 
@@ -13,11 +12,16 @@ public:
     explicit by_light(const colour_parameters& colours) : tables_(colours.transfer->view_of<Sample>()) {}
 
     template <class Lane, class Group> LANE_INLINE auto change(const Group& in) const {
-        return sample_group<"RGB", Sample>{
-            tables_.convert(in.template get<0>(), in.template get<1>(), in.template get<2>())};
+        return sample_group<"RGB", Sample>{tables_.convert(
+            code_of(in.template get<0>()), code_of(in.template get<1>()), code_of(in.template get<2>()))};
     }
 
 private:
+    template <class Number> static LANE_INLINE Number code_of(Number sample) { return sample; }
+    static LANE_INLINE uint16_t code_of(float value) {
+        return one_sample::nearest<uint16_t>(one_sample::clip(value, 0, 1) * transfer_tables::steps);
+    }
+
     const transfer_tables::view<Sample> tables_;
 };
 
@@ -29,22 +33,20 @@ template <class From, class To> consteval conversion_cell change_light() {
             {convert_row<one_sample, typename From::rows, change, typename To::rows>}};
 }
 
-// Packed X'Y'Z' has no other name than that of its samples.
-template <packing_t Name, class Sample> consteval auto with_samples() {
-    using pixels = packed<xyz, Name, whole_samples<Sample, "RGB">>;
-    using xyz_planes = planes_of<pixels>;
-    using rgb_planes = planes_of<pixels, rgb>;
-    return join(repack_planes(list<pixels>()),
-                std::array{change_light<rgb_planes, xyz_planes>(), change_light<xyz_planes, rgb_planes>(),
-                           change_light<rgb_planes, pixels>(), change_light<pixels, rgb_planes>()});
+// To each kind of RGB and back.
+template <class Xyz, class... Rgb> consteval auto change_light_of() {
+    return std::array{change_light<Xyz, Rgb>()..., change_light<Rgb, Xyz>()...};
 }
 
-constexpr cell_end xyz_planes{xyz, planar}, rgb_floats{rgb, b32f};
+// Packed X'Y'Z' has no other name than that of its samples.
+template <packing_t Name, class Sample, class... Rgb> consteval auto with_samples() {
+    using pixels = packed<xyz, Name, whole_samples<Sample, "RGB">>;
+    using rgb_planes = planes_of<pixels, rgb>;
+    return join(repack_planes(list<pixels>()), change_light_of<pixels, rgb_planes, Rgb...>(),
+                change_light_of<planes_of<pixels>, rgb_planes, Rgb...>());
+}
 
-constexpr auto cells =
-    join(with_samples<xyz8, uint8_t>(), with_samples<xyz12, uint16_t>(),
-         std::array<conversion_cell, 2>{{{rgb_floats, xyz_planes, 8, {light_row_of_real}},
-                                         {xyz_planes, rgb_floats, 8, {real_row_of_light}}}});
+constexpr auto cells = join(with_samples<xyz8, uint8_t, b32f_pixels>(), with_samples<xyz12, uint16_t>());
 
 } // namespace
 

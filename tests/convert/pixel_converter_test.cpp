@@ -331,6 +331,20 @@ TEST(PixelConverter, LeavesSamplesAsTheyAreWhereTheirColoursMeanTheSame) {
     EXPECT_TRUE(copy.has_samples_of(picture));
 }
 
+// Rounded to 8 bits on the way, dark colours would come back as others.
+TEST(PixelConverter, KeepsLightAsRealNumbers) {
+    const samples dark{13, 10, 22};
+    for (const char* real : {"B32F", "Y32F"})
+        for (const char* fourcc : {"XYZ\x08", "PXY\x08"}) {
+            host_picture source(format_of(fourcc), 8, 4), between(format_of(real), 8, 4),
+                back(format_of(fourcc), 8, 4);
+            source.repeat(dark);
+            ASSERT_EQ(run(between, source.describe()), conversion_result::done);
+            ASSERT_EQ(run(back, between.describe()), conversion_result::done);
+            EXPECT_EQ(back.groups(3), dark) << fourcc << " by way of " << real;
+        }
+}
+
 TEST(PixelConverter, KeepsLimitedLevels) {
     picture_format format = full_range(4, 2, 1);
     format.full_range = false;
