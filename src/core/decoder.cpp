@@ -92,6 +92,7 @@ bool decoder_c::start(const dec_settings_t& settings) {
 void decoder_c::reset() {
     collector_.drop_partial_unit();
     prefix_sei_.clear();
+    refusal_explained_ = false;
     // Parameter sets that came before the first picture stay.
     if (!decode_counter_) return;
     forget_pictures();

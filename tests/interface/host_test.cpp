@@ -251,12 +251,16 @@ TEST(push, tells_which_parameter_set_is_missing) {
         return rest;
     };
     for (const auto& [type, name] : {std::pair{32, "VPS"}, {33, "SPS"}, {34, "PPS"}}) {
-        reasons.clear();
         host host(find_reasons);
-        host.command(CMD_START);
-        EXPECT_FALSE(host.next_picture(without(type)));
-        EXPECT_EQ(reasons,
-                  "ERROR: The " + std::string(name) + " that slices refer to is missing or was refused.");
+        for (int stream = 0; stream < 2; ++stream) {
+            reasons.clear();
+            host.command(CMD_START);
+            EXPECT_FALSE(host.next_picture(without(type)));
+            EXPECT_EQ(reasons,
+                      "ERROR: The " + std::string(name) + " that slices refer to is missing or was refused.");
+            host.command(CMD_RESET);
+            host.rewind();
+        }
     }
 }
 
