@@ -199,10 +199,15 @@ void decoder_c::dispatch(std::span<const uint8_t> unit, uint32_t& status) {
     }
     bool sound = true;
     switch (nal_.nal_unit_type) {
-    case vps_nut:
+    case vps_nut: {
+        const bit_reader start = reader;
         sound = parse_vps(sets_.vps, reader);
-        if (sound) note(callbacks_->on_vps(*sets_.vps.last_stored()));
+        if (sound)
+            note(callbacks_->on_vps(*sets_.vps.last_stored()));
+        else
+            explain_refused_vps(print_, start);
         break;
+    }
     case sps_nut:
         sound = store_sps(reader);
         if (sound) note(callbacks_->on_sps(*sets_.sps.last_stored()));

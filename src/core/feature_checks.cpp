@@ -71,6 +71,14 @@ bool check_pps_support(print_fn print, const pps_t& pps, const sps_t* sps) {
     return report.supported("ERROR: PPS contains %d unsupported feature(s). Unable to decode such stream.");
 }
 
+void explain_refused_vps(print_fn print, bit_reader vps) {
+    const uint32_t start = vps.read_bits(32); // it ends with vps_reserved_0xffff_16bits
+    // vps_base_layer_internal_flag and vps_base_layer_available_flag in later editions
+    const bool own_base_layer = (start >> 26 & 3) == 3;
+    if ((start & 0xFFFF) == 0xFFFF && !own_base_layer)
+        print("ERROR: Streams without a base layer of their own aren't supported.");
+}
+
 bool explain_refused_slices(print_fn print, const parameter_sets& sets, unsigned pps_id) {
     const pps_t* const pps = sets.pps.current(pps_id);
     const sps_t* const sps = pps ? sets.sps.current(pps->pps_seq_parameter_set_id) : nullptr;

@@ -264,6 +264,20 @@ TEST(push, tells_which_parameter_set_is_missing) {
     }
 }
 
+TEST(push, tells_that_the_base_layer_is_elsewhere) {
+    auto data = read_stream("hash_crc.hevc");
+    constexpr uint8_t vps[] = {0, 0, 1, 32 << 1, 1};
+    auto first_byte = std::search(data.begin(), data.end(), vps, std::end(vps)) + std::size(vps);
+    ASSERT_EQ(*first_byte & 0x0C, 0x0C);
+    *first_byte &= ~0x08; // vps_base_layer_internal_flag
+    reasons.clear();
+    host host(find_reasons);
+    host.command(CMD_START);
+    EXPECT_FALSE(host.next_picture(data));
+    EXPECT_EQ(reasons, "ERROR: Streams without a base layer of their own aren't supported."
+                       "ERROR: The VPS that slices refer to is missing or was refused.");
+}
+
 // Reset in the middle of a unit, then the same stream again: as after the start, without another start
 // command.
 TEST(reset, leaves_a_started_stream_ready) {
