@@ -283,6 +283,7 @@ void decoder_c::handle_slice(bit_reader& reader, bool first_segment) {
                    sets_.pps.current(slice_.slice_pic_parameter_set_id) == current_->pps &&
                    current_->add_segment(slice_, reader.rest(), substreams_);
     if (!header_fits_) return refuse_slice(HEVCIN_ERROR_SLICE);
+    current_->sei.take_all(prefix_sei_); // those between its slices
     dpb_.build_ref_pic_lists(*current_);
 }
 

@@ -106,7 +106,7 @@ private:
     int32_t irap_poc_ = 0;     // of the last IRAP picture
     bool irap_no_rasl_output_ = false;
 
-    hevc_sei_messages_c prefix_sei_; // for the next picture
+    hevc_sei_messages_c prefix_sei_; // for the picture of the next slice
     user_data_ring user_data_, user_data2_;
     user_data_copy last_user_data2_;
 };

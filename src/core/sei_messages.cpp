@@ -49,6 +49,15 @@ const sei_message_record& hevc_sei_messages_c::append(const message& m) {
     return record;
 }
 
+void hevc_sei_messages_c::take_all(hevc_sei_messages_c& from) {
+    for (size_t at = 0; at < from.used_;) {
+        const auto& record = *reinterpret_cast<const sei_message_record*>(from.block_.data() + at);
+        append({record.payload_type, {record.payload, record.payload_size}});
+        at += sizeof record + record.payload_size;
+    }
+    from.clear();
+}
+
 void hevc_sei_messages_c::forget_oldest(size_t size) {
     size_t end = 0;
     for (; end < size; --count_)

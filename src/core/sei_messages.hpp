@@ -23,6 +23,8 @@ public:
             if (sizeof(sei_message_record) + m.payload.size() <= max_size) stored(append(m));
     }
 
+    void take_all(hevc_sei_messages_c& from);
+
     // False when there is none.
     bool list(sei_message_list& out) const;
     void clear() { used_ = count_ = 0; }

@@ -176,6 +176,23 @@ TEST_F(decoder_test, temporal_layers) {
     }
 }
 
+// As decoding unit information is sent.
+TEST_F(decoder_test, sei_messages_between_the_slices_of_a_picture) {
+    core_host host;
+    std::vector<uint32_t> expected;
+    for (const stream_bytes& unit : units_of("slices_dependent_segments")) {
+        if (starts_picture(unit)) {
+            expected.push_back(1); // the hash
+        } else if (type_of(unit) < 32) {
+            host.push(stream_bytes{0, 0, 1, 39 << 1, 1, 130, 1, 0x80, 0x80});
+            ++expected.back();
+        }
+        host.push(unit);
+    }
+    host.finish();
+    EXPECT_EQ(host.sei_counts, expected);
+}
+
 // A slice of another sequence, of 14 bits and with a QP that 8 bits don't have, comes between two segments.
 TEST_F(decoder_test, dependent_segments_go_on_with_their_own_slice) {
     core_host host;
