@@ -332,8 +332,8 @@ struct slice_parser {
             const uint32_t coded_size = context.substreams[k];
             received += coded_size ? coded_size : uint64_t{1} << 32;
             while (before < dropped.size() && dropped[before] < received) ++before;
-            require(received - before > start && received - before < size);
-            start = received - before;
+            // Where bytes have been lost, the last ones lie behind the end: nothing is left of them.
+            start = std::clamp(received - before, start, size);
             context.substreams[k] = static_cast<uint32_t>(start - first);
         }
         const size_t count = header.num_entry_point_offsets + 1u;

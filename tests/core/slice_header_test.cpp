@@ -336,13 +336,17 @@ TEST_F(slice_header_test, substreams_start_where_the_received_bytes_say) {
     EXPECT_EQ(header.substream_start[2], 148u);
     dropped.clear();
 
-    // The last one would start at the end of the data, or nowhere at all.
-    EXPECT_FALSE(read(idr_n_lp, i, two_rows, std::vector<uint8_t>(150, 1)));
-    EXPECT_FALSE(read(idr_n_lp, i,
-                      {{"num_entry_point_offsets", 2},
-                       {"offset_len_minus1", 31},
-                       {"entry_point_offset_minus1", 0xFFFFFFFF}},
-                      data));
+    // Where the end is lost, the last ones are empty.
+    ASSERT_TRUE(read(idr_n_lp, i, two_rows, std::vector<uint8_t>(120, 1)));
+    EXPECT_EQ(header.substream_start[1], 100u);
+    EXPECT_EQ(header.substream_start[2], 120u);
+    ASSERT_TRUE(read(idr_n_lp, i,
+                     {{"num_entry_point_offsets", 2},
+                      {"offset_len_minus1", 31},
+                      {"entry_point_offset_minus1", 0xFFFFFFFF}},
+                     data));
+    EXPECT_EQ(header.substream_start[1], 160u);
+    EXPECT_EQ(header.substream_start[2], 160u);
     EXPECT_FALSE(read(idr_n_lp, i, {{"num_entry_point_offsets", 2048}}, std::vector<uint8_t>(3000, 1)));
     EXPECT_TRUE(read(idr_n_lp, i, {{"num_entry_point_offsets", 2047}}, std::vector<uint8_t>(3000, 1)));
     EXPECT_EQ(substreams[2047], 2047u);

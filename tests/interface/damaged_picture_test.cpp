@@ -84,18 +84,25 @@ TEST(damaged_picture, loses_the_damaged_region) {
     const struct {
         const char* stream;
         double lost; // so much of the first picture, at most
+        bool bytes_are_missing = false;
     } cases[] = {
         {"encoder_10b_slices.hevc", 0.1},
         {"tiles_uniform_filter_across.hevc", 0.05},
         {"tiles_slices_dependent_segments.hevc", 0.2},
         {"wavefront_entry_points.hevc", 0.1},
         {"wavefront_dependent_segments.hevc", 0.05},
+        {"wavefront_entry_points.hevc", 0.7, true}, // so that the last rows begin behind the end
+        {"tiles_uniform_filter_across.hevc", 0.5, true},
     };
     for (const auto& c : cases) {
         auto data = read_stream(c.stream);
         const luma_rows sound = decode(data, HEVCIN_THREADING_OFF)[0];
         const auto [begin, end] = find_unit(data, idr);
-        std::fill_n(data.begin() + begin + 16 + (end - begin - 16) / 3, 8, uint8_t{0xFF});
+        const auto hurt = data.begin() + begin + 16 + (end - begin - 16) / 3;
+        if (c.bytes_are_missing)
+            data.erase(hurt, data.begin() + end);
+        else
+            std::fill_n(hurt, 8, uint8_t{0xFF});
         const auto expected = decode(data, HEVCIN_THREADING_OFF);
         size_t lost = 0;
         for (size_t y = 0; y < sound.size(); ++y)
