@@ -245,9 +245,13 @@ void decoder_c::dispatch(std::span<const uint8_t> unit, uint32_t& status) {
 
 bool decoder_c::store_sps(bit_reader& reader) {
     if (!parse_sps(sets_.sps, reader)) return false;
-    if (check_sps_support(print_, *sets_.sps.last_stored())) return true;
-    sets_.sps.drop_last_stored();
-    return false;
+    const sps_t& sps = *sets_.sps.last_stored();
+    if (!check_sps_support(print_, sps)) {
+        sets_.sps.drop_last_stored();
+        return false;
+    }
+    collector_.expect_pictures(uint32_t{sps.pic_width_in_luma_samples} * sps.pic_height_in_luma_samples);
+    return true;
 }
 
 bool decoder_c::store_pps(bit_reader& reader) {

@@ -65,6 +65,12 @@ size_t nal_collector_t::collect(std::span<const uint8_t> bytes) {
     return bytes.size();
 }
 
+void nal_collector_t::expect_pictures(uint32_t luma_samples) {
+    // A CTU takes up to 5/3 of its raw size (A.3.2), here 14 bits for each sample; half as much again for
+    // encoders that don't know.
+    longest_unit_ = std::max(longest_unit_, longest_message + size_t{luma_samples} * 6);
+}
+
 void nal_collector_t::end_stream() {
     if (in_unit_) finish_unit();
     zeros_ = 0;
@@ -96,7 +102,9 @@ void nal_collector_t::append(std::span<const uint8_t> bytes) {
         bytes = bytes.subspan(count);
         ignoring_ = size_ == header_size && !has_use_for(buffer_[0], buffer_[1]);
     }
-    if (!ignoring_) store(bytes);
+    if (ignoring_) return;
+    store(bytes.first(std::min(bytes.size(), longest_unit_ - size_)));
+    ignoring_ = size_ == longest_unit_;
 }
 
 void nal_collector_t::store(std::span<const uint8_t> bytes) {

@@ -17,6 +17,10 @@ public:
     // Throws std::bad_alloc; the unit is lost then, and clear() must follow.
     size_t collect(std::span<const uint8_t> bytes);
 
+    // Makes room for the units of pictures with so many luma samples. Where one is longer, the next start
+    // code is lost, or what follows is no video: its rest isn't kept.
+    void expect_pictures(uint32_t luma_samples);
+
     // The stream has ended, and the unit with it.
     void end_stream();
 
@@ -43,8 +47,10 @@ private:
     void store(std::span<const uint8_t> bytes);
     void finish_unit();
 
+    static constexpr size_t longest_message = 8 << 20;
+
     aligned_buffer_c<uint8_t> buffer_;
-    size_t size_ = 0;
+    size_t size_ = 0, longest_unit_ = longest_message;
     host_vector<uint32_t> dropped_;
     uint32_t zeros_ = 0;    // zero bytes received last, up to a limit
     bool in_unit_ = false;  // a start code has been seen

@@ -67,6 +67,15 @@ TEST(nal_collector_test, keeps_nothing_that_nobody_needs) {
         collector.next_unit();
     }
     EXPECT_LT(largest_block, 1u << 20);
+
+    // A slice whose end is lost, before what is no video.
+    collector.expect_pictures(1920 * 1080);
+    collector.collect(bytes{19 << 1, 1});
+    for (int piece = 0; piece < 1000; ++piece) collector.collect(bytes(65536, 0xFF));
+    collector.collect(bytes{0, 0, 1});
+    ASSERT_TRUE(collector.complete());
+    EXPECT_GT(collector.unit().size(), 1920u * 1080 * 5 / 2);
+    EXPECT_LT(largest_block, 40u << 20);
 }
 
 TEST(sei_messages_test, records_lead_to_their_payloads) {
