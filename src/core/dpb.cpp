@@ -1,6 +1,7 @@
 #include "core/dpb.hpp"
 
 #include "core/decoder.hpp"
+#include "core/nal_unit_type.hpp"
 #include "core/threading.hpp"
 
 #include <algorithm>
@@ -210,6 +211,12 @@ void dpb_c::bump(picture_ref picture, const param_set_refs& following) {
     const picture_c::output_limits limits = picture->limits;
     const uint32_t decode_number = picture->decode_number;
 
+    // Later ones by their POC have been put out: it has begun anew. The IRAP picture there is lost, or
+    // streams were joined at a CRA picture.
+    if (picture->poc < last_output_poc_ &&
+        (picture->is(picture_state::lacks_reference) || is_irap(picture->nal_unit_type)))
+        output_all();
+
     // C.5.2.3. Only pictures that the host will see take a place in the window.
     if (picture->is(picture_state::not_output)) {
         picture.reset();
@@ -264,6 +271,7 @@ void dpb_c::output_next() {
     }
     output_.push_back(std::move(*picture));
     reorder_.erase(picture);
+    last_output_poc_ = smallest->poc;
     window_.erase(smallest);
 }
 
@@ -279,6 +287,7 @@ void dpb_c::output_all() {
     while (!window_.empty()) output_next();
     for (picture_ref& picture : reorder_) output_.push_back(std::move(picture));
     reorder_.clear();
+    last_output_poc_ = INT32_MIN;
 }
 
 void dpb_c::flush_output() {
@@ -304,6 +313,7 @@ void dpb_c::clear_output() {
     window_.clear();
     reorder_.clear();
     output_.clear();
+    last_output_poc_ = INT32_MIN;
 }
 
 bool dpb_c::all_pictures_busy() const {

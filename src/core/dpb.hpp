@@ -109,6 +109,7 @@ private:
     // an IRAP picture drops. When the host takes pictures in decoding order, others than these leave, but as
     // many.
     host_vector<waiting_picture> window_;
+    int32_t last_output_poc_ = INT32_MIN;      // in this sequence
     host_vector<picture_ref> output_;          // pictures for the host, in output order
     std::array<candidate_list, 2> candidates_; // RefPicListTemp0 and RefPicListTemp1, one pass each
 };

@@ -13,23 +13,28 @@ constexpr char stream_name[] = "intra_only_strong_smoothing.hevc"; // two pictur
 constexpr uint32_t threadings[] = {HEVCIN_THREADING_OFF, HEVCIN_THREADING_PICTURES, HEVCIN_THREADING_REGIONS};
 
 std::atomic<int> damaged_pictures;
-std::vector<int> damage; // of each picture, as it is put out
+std::vector<int> damage, order; // of each picture, as it is put out
 
 void* find_service(const char* name) {
     const host_error_callback_t count = [](uint32_t code, void*) {
         return damaged_pictures += code == HEVCIN_ERROR_PICTURE_DATA, 0;
     };
     const host_callback_t note = [](const void* record, void*) {
-        return damage.push_back(static_cast<const picture_frame_info*>(record)->damaged), 1;
+        const auto& info = *static_cast<const picture_frame_info*>(record);
+        damage.push_back(info.damaged);
+        order.push_back(info.PicOrderCntVal);
+        return 1;
     };
     if (!std::strcmp(name, "pic_output_callback")) return reinterpret_cast<void*>(note);
     return std::strcmp(name, "error_callback") ? nullptr : reinterpret_cast<void*>(count);
 }
 
-std::vector<luma_rows> decode(const std::vector<uint8_t>& data, uint32_t threading) {
+std::vector<luma_rows> decode(const std::vector<uint8_t>& data, uint32_t threading, uint32_t options = 0) {
     damaged_pictures = 0;
     damage.clear();
+    order.clear();
     host host(find_service);
+    host.command(CMD_SET_OPTIONS, options);
     host.command(CMD_SET_THREADING, threading);
     host.command(CMD_START);
     return play(host, data);
@@ -141,5 +146,18 @@ TEST(damaged_picture, shows_the_one_before_when_it_refers_to_none) {
         const auto pictures = decode(data, threading);
         ASSERT_EQ(pictures.size(), 2 * sound.size());
         EXPECT_TRUE(pictures[sound.size()] == sound.back()) << threading;
+    }
+}
+
+// The pictures behind it count from 0, like those before it.
+TEST(damaged_picture, ends_the_order_before_it_when_all_of_it_is_lost) {
+    auto data = read_stream("encoder_fields_aspect.hevc"); // ten pictures
+    const auto size = static_cast<ptrdiff_t>(data.size());
+    const auto [begin, end] = find_unit(data, idr);
+    data.insert(data.end(), data.begin(), data.begin() + size);
+    data.erase(data.begin() + size + begin, data.begin() + size + end);
+    for (const uint32_t threading : threadings) {
+        decode(data, threading, HEVCIN_OPTION_OUTPUT_ORDER);
+        EXPECT_EQ(order, (std::vector{0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 1, 2, 3, 4, 5, 6, 7, 8, 9})) << threading;
     }
 }
