@@ -183,20 +183,22 @@ void decoder_c::dispatch(std::span<const uint8_t> unit, uint32_t& status) {
     bit_reader reader(unit);
     if (unit.empty() || !parse_nal_header(nal_, reader)) return;
     note(callbacks_->on_nalu(nal_));
-    if (nal_.TemporalId >= temporal_layers_) {
+    const bool slice = is_slice(nal_.nal_unit_type);
+    // first_slice_segment_in_pic_flag is the first bit, and readable when the rest of the header is not.
+    const bool first_segment = slice && unit.size() > 2 && unit[2] >> 7;
+    // When the host lowers the limit, the picture in hand stays whole.
+    const bool of_current = receiving_ && nal_.TemporalId == slice_.nal.TemporalId &&
+                            (slice ? !first_segment : nal_.nal_unit_type == suffix_sei_nut);
+    if (nal_.TemporalId >= temporal_layers_ && !of_current) {
         // The picture takes its SEI messages with it: some encoders send them all with TemporalId 0.
-        if (is_slice(nal_.nal_unit_type)) {
+        if (slice) {
             prefix_sei_.clear();
             receiving_ = false;
         }
         return;
     }
+    if (slice) return handle_slice(reader, first_segment);
 
-    if (is_slice(nal_.nal_unit_type)) {
-        // first_slice_segment_in_pic_flag is the first bit, and readable when the rest of the header is not.
-        handle_slice(reader, unit.size() > 2 && unit[2] >> 7);
-        return;
-    }
     bool sound = true;
     switch (nal_.nal_unit_type) {
     case vps_nut: {

@@ -176,6 +176,17 @@ TEST_F(decoder_test, temporal_layers) {
     }
 }
 
+// A lower limit holds from the next picture on: the one in hand gets its remaining units.
+TEST_F(decoder_test, temporal_layers_left_out_while_running) {
+    core_host host;
+    for (const stream_bytes& unit : units_of("order_sub_layers")) {
+        host.push(unit); // which has been read when the next start code comes
+        host.set_option(decoder_option::temporal_layers, type_of(unit) == 40 ? 1 : 7);
+    }
+    host.finish();
+    EXPECT_EQ(host.sei_counts, std::vector<uint32_t>(14, 1));
+}
+
 // As decoding unit information is sent.
 TEST_F(decoder_test, sei_messages_between_the_slices_of_a_picture) {
     core_host host;
