@@ -324,12 +324,17 @@ bool decoder_c::begin_picture() {
     if (!next) return false;
 
     const uint8_t type = nal_.nal_unit_type;
-    const bool no_rasl_output = is_irap(type) && (type != cra || first_of_sequence_);
     param_set_refs refs;
     refs.decoder = this;
     refs.pps = sets_.pps.current(slice_.slice_pic_parameter_set_id);
     refs.sps = sets_.sps.current(refs.pps->pps_seq_parameter_set_id);
     refs.vps = sets_.vps.current(refs.sps->sps_video_parameter_set_id);
+    // What comes before a CRA picture of the same sequence has its format and is put out before it. Where
+    // not, streams have been cut and joined without an end of sequence unit in between.
+    const bool joined =
+        current_ && (current_->format_changed(refs) ||
+                     (slice_.PicOrderCntVal < current_->poc && !current_->is(picture_state::not_output)));
+    const bool no_rasl_output = is_irap(type) && (type != cra || first_of_sequence_ || joined);
     refs.reference_set = no_rasl_output ? nullptr : slice_.ref_pic_set; // 8.3.2
     refs.picture = next.get();
     refs.poc = slice_.PicOrderCntVal;
@@ -345,7 +350,8 @@ bool decoder_c::begin_picture() {
     if (no_rasl_output) {
         next->mark(picture_state::no_rasl_output);
         // C.5.2.2
-        if (type == cra || slice_.no_output_of_prior_pics_flag) next->mark(picture_state::drop_prior);
+        if ((type == cra && first_of_sequence_) || slice_.no_output_of_prior_pics_flag)
+            next->mark(picture_state::drop_prior);
     }
     first_of_sequence_ = false;
     refusal_explained_ = false;

@@ -1,7 +1,6 @@
 #include "core/dpb.hpp"
 
 #include "core/decoder.hpp"
-#include "core/nal_unit_type.hpp"
 #include "core/threading.hpp"
 
 #include <algorithm>
@@ -211,11 +210,8 @@ void dpb_c::bump(picture_ref picture, const param_set_refs& following) {
     const picture_c::output_limits limits = picture->limits;
     const uint32_t decode_number = picture->decode_number;
 
-    // Later ones by their POC have been put out: it has begun anew. The IRAP picture there is lost, or
-    // streams were joined at a CRA picture.
-    if (picture->poc < last_output_poc_ &&
-        (picture->is(picture_state::lacks_reference) || is_irap(picture->nal_unit_type)))
-        output_all();
+    // Later ones by their POC have been put out: it has begun anew, and the IRAP picture there is lost.
+    if (picture->poc < last_output_poc_ && picture->is(picture_state::lacks_reference)) output_all();
 
     // C.5.2.3. Only pictures that the host will see take a place in the window.
     if (picture->is(picture_state::not_output)) {

@@ -94,6 +94,33 @@ TEST_F(decoder_test, seek_to_a_cra_picture) {
     EXPECT_EQ(host.pocs, (pocs{9, 10, 13, 15}));
 }
 
+// Streams that were cut and joined without an end of sequence unit: the second one begins with a CRA picture,
+// and the two RASL pictures behind that refer to nothing. Each comes out in the order that was set when it
+// began.
+TEST_F(decoder_test, joined_streams) {
+    const struct {
+        const char* first;
+        int pictures;
+        bool second_by_poc;
+        pocs expected;
+    } cases[] = {
+        {"order_cra_with_leading_pictures", 8, true, {21, 22, 23, 24, 25, 20, 21}},
+        {"slices_dependent_segments", 3, true, {0, 1, 2, 4, 5}}, // of another size
+    };
+    const auto second = units_of("order_end_of_sequence");
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.first << ", " << c.second_by_poc);
+        core_host host;
+        const auto first = units_of(c.first);
+        const size_t cut = picture_at(first, c.pictures), end = picture_at(second, 4);
+        for (size_t i = 0; i < cut; ++i) host.push(first[i]);
+        host.settings.output_by_poc = c.second_by_poc;
+        for (size_t i = 0; i < end; ++i) host.push(second[i]);
+        host.finish();
+        EXPECT_EQ(host.pocs, c.expected);
+    }
+}
+
 // decode() returns behind the start code of the next unit, which must not get lost.
 TEST_F(decoder_test, reset_after_looking_at_the_sps) {
     const stream_bytes stream = load("order_sub_layers");
