@@ -64,7 +64,7 @@ void dpb_c::size_pool(const param_set_refs& refs) {
     const sps_t& sps = *refs.sps;
     const dec_settings_t& settings = refs.decoder->settings();
     const picture_c::output_limits limits(sps, refs.decoder->temporal_layers());
-    output_by_poc_ = settings.output_by_poc != 0;
+    refs.picture->output_by_poc = settings.output_by_poc != 0;
 
     const unsigned kept = std::max(limits.max_dec_pic_buffering, max_dpb_size(sps));
     const unsigned latency =
@@ -88,7 +88,10 @@ picture_ref dpb_c::acquire_picture(decoder_c& decoder) {
 
 void dpb_c::begin_picture(picture_c& picture, const param_set_refs& following) {
     const std::lock_guard lock(mutex_);
-    if (following.complete() && following.sps != picture.sps) size_pool(following);
+    if (following.complete()) {
+        following.picture->output_by_poc = picture.output_by_poc;
+        if (following.sps != picture.sps) size_pool(following);
+    }
     // A skipped picture has no samples that others could refer to.
     if (!picture.is(picture_state::skipped) && references_.size() < 2 * max_pictures)
         references_.push_back({share(picture), picture.decode_number});
@@ -209,6 +212,7 @@ void dpb_c::bump(picture_ref picture, const param_set_refs& following) {
     picture->references.clear();
     const picture_c::output_limits limits = picture->limits;
     const uint32_t decode_number = picture->decode_number;
+    output_by_poc_ = picture->output_by_poc;
 
     // Later ones by their POC have been put out: it has begun anew, and the IRAP picture there is lost.
     if (picture->poc < last_output_poc_ && picture->is(picture_state::lacks_reference)) output_all();

@@ -100,7 +100,7 @@ private:
     const allocator_pair memory_;
     mutable std::mutex mutex_;
     unsigned pool_size_ = 1;
-    bool output_by_poc_ = false;
+    bool output_by_poc_ = false; // as the sequence of the picture decoded last wants it
 
     host_vector<std::unique_ptr<picture_c>> pool_;
     host_vector<kept_picture> references_; // in decoding order

@@ -98,6 +98,7 @@ public:
     uint8_t first_slice_type = 2; // 0 B, 1 P, 2 I
     bool no_padding = false;      // no later picture predicts from this one: the filter leaves the margins
     output_limits limits;
+    bool output_by_poc = false;     // its sequence began with this setting
     std::atomic<uint32_t> state{0}; // picture_state bits
 
     std::array<picture_plane, 3> planes;

@@ -105,6 +105,7 @@ TEST_F(decoder_test, joined_streams) {
         pocs expected;
     } cases[] = {
         {"order_cra_with_leading_pictures", 8, true, {21, 22, 23, 24, 25, 20, 21}},
+        {"order_cra_with_leading_pictures", 8, false, {21, 22, 23, 24, 25, 21, 20}},
         {"slices_dependent_segments", 3, true, {0, 1, 2, 4, 5}}, // of another size
     };
     const auto second = units_of("order_end_of_sequence");
