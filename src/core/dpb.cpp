@@ -214,13 +214,12 @@ void dpb_c::bump(picture_ref picture, const param_set_refs& following) {
     const uint32_t decode_number = picture->decode_number;
     output_by_poc_ = picture->output_by_poc;
 
-    // Later ones by their POC have been put out: it has begun anew, and the IRAP picture there is lost.
-    if (picture->poc < last_output_poc_ && picture->is(picture_state::lacks_reference)) output_all();
-
     // C.5.2.3. Only pictures that the host will see take a place in the window.
     if (picture->is(picture_state::not_output)) {
         picture.reset();
     } else {
+        // Later ones by their POC have been put out: it has begun anew, and the IRAP picture there is lost.
+        if (picture->poc < last_output_poc_ && picture->is(picture_state::lacks_reference)) output_all();
         for (waiting_picture& waiting : window_) waiting.latency += waiting.poc > picture->poc;
         window_.push_back({picture->poc, decode_number, 0});
         reorder_.push_back(std::move(picture));

@@ -79,10 +79,10 @@ private:
     std::vector<picture> pictures_;
 };
 
-stream_bytes slice(const coded_picture& picture) {
+stream_bytes slice(const coded_picture& picture, bool cra = false) {
     bit_writer w;
     w.u(1, 1); // first_slice_segment_in_pic_flag
-    if (picture.idr) w.u(1, picture.no_output_of_prior_pics);
+    if (picture.idr || cra) w.u(1, picture.no_output_of_prior_pics);
     w.ue(0); // slice_pic_parameter_set_id
     w.ue(2); // I slice
     w.u(1, picture.output);
@@ -160,6 +160,22 @@ TEST(output_process, follows_the_standard_step_by_step) {
         }
         if (HasFailure()) return;
     }
+}
+
+// The RASL picture of a CRA picture that begins the stream refers to nothing and is left out. The others come
+// out as if it had never been there.
+TEST(output_process, takes_no_notice_of_rasl_pictures_left_out) {
+    core_host host({.threading_mode = 0, .output_by_poc = 1});
+    push_unit(host, 32, write_vps());
+    push_unit(host, 33,
+              write_sps({{"sps_max_dec_pic_buffering_minus1", 3}, {"sps_max_num_reorder_pics", 1}}));
+    push_unit(host, 34, write_pps({{"output_flag_present_flag", 1}}));
+    push_unit(host, 21, slice({5, false, false, true, {}}, true));
+    push_unit(host, 7, slice({3, false, false, true, {5}}));
+    push_unit(host, 9, slice({2, false, false, true, {1, 5}}));
+    push_unit(host, 7, slice({4, false, false, true, {5}}));
+    host.finish();
+    EXPECT_EQ(host.pocs, (std::vector{3, 4, 5}));
 }
 
 } // namespace
