@@ -39,7 +39,7 @@ void handle(int signal, void (*handler)(int), int flags) {
 
 // ---- Signals and stacks ----
 
-void recovers_from_its_own_faults() {
+[[maybe_unused]] void recovers_from_its_own_faults() {
     static sigjmp_buf recovery;
     handle(
         SIGSEGV, [](int) { siglongjmp(recovery, 1); }, SA_NODEFER);
@@ -170,7 +170,10 @@ void pins_the_thread_of_its_first_decoder() {
     EXPECT_EQ(threads_of_a_decoder(0), processors);
 }
 
-void asks_for_as_many_threads_as_it_can() { EXPECT_EQ(threads_of_a_decoder(0xFFFF), 256u); }
+void asks_for_as_many_threads_as_it_can() {
+    // With a process's first thread, the thread sanitizer brings one of its own.
+    std::thread([] { EXPECT_EQ(threads_of_a_decoder(0xFFFF), 256u); }).join();
+}
 
 void cancels_the_thread_that_decodes() {
     const auto decode = [](void* finished) -> void* {
@@ -223,7 +226,9 @@ struct host_case {
 void PrintTo(const host_case& host, std::ostream* out) { *out << host.name; }
 
 constexpr host_case hosts[] = {
+#ifndef __SANITIZE_THREAD__ // it blocks all signals while a handler runs, whatever the host asked for
     {"recovers_from_its_own_faults", recovers_from_its_own_faults},
+#endif
     {"installs_a_handler_between_two_decoders", installs_a_handler_between_two_decoders},
     {"unloads_the_library_below_its_handler", unloads_the_library_below_its_handler},
     {"blocks_a_signal_while_a_decoder_is_open", blocks_a_signal_while_a_decoder_is_open},

@@ -27,9 +27,9 @@ for way in "$@"; do
     rm -rf build host
     case $way in
     installed) # the system's own folders, without writing to them
-        CPATH=$work/installed/include LIBRARY_PATH=$work/installed/lib cc host.c -lhevcin -o host ;;
+        CPATH=$work/installed/include LIBRARY_PATH=$work/installed/lib cc ${CFLAGS-} host.c -lhevcin -o host ;;
     pkg-config)
-        cc host.c $(PKG_CONFIG_PATH=$work/installed/lib/pkgconfig pkg-config --cflags --libs hevcin) -o host ;;
+        cc ${CFLAGS-} host.c $(PKG_CONFIG_PATH=$work/installed/lib/pkgconfig pkg-config --cflags --libs hevcin) -o host ;;
     find_package)
         cmake_host 'find_package(hevcin REQUIRED)' ;;
     add_subdirectory)
