@@ -175,6 +175,7 @@ void decoder_c::handle_unit(uint32_t& status) {
 }
 
 void decoder_c::report_lack_of_memory(uint32_t& status) {
+    dpb_.save_memory();
     status |= HEVCIN_STATUS_ERROR;
     report(HEVCIN_ERROR_MEMORY);
 }
@@ -341,10 +342,9 @@ bool decoder_c::begin_picture() {
     refs.decode_number = decode_counter_++;
     refs.nal_unit_type = type;
     refs.slice_type = slice_.slice_type;
-    if (!has_memory_for([&] { next->prepare(refs); })) {
-        report(HEVCIN_ERROR_PICTURE_START);
-        throw std::bad_alloc();
-    }
+    // A picture without memory is skipped, like others: the references that it drops make room for the next.
+    const bool has_memory = has_memory_for([&] { next->prepare(refs); });
+    if (!has_memory) next->mark(picture_state::skipped | picture_state::not_output);
     next->sei.swap(sei);
     if (!slice_.pic_output_flag) next->mark(picture_state::not_output);
     if (no_rasl_output) {
@@ -353,7 +353,7 @@ bool decoder_c::begin_picture() {
         if ((type == cra && first_of_sequence_) || slice_.no_output_of_prior_pics_flag)
             next->mark(picture_state::drop_prior);
     }
-    first_of_sequence_ = false;
+    first_of_sequence_ &= !has_memory;
     refusal_explained_ = false;
 
     // One picture goes out for each that begins, the one that is due now. The submission can make more due:
@@ -375,6 +375,10 @@ bool decoder_c::begin_picture() {
         irap_poc_ = refs.poc;
         irap_no_rasl_output_ = no_rasl_output;
     }
+    if (!has_memory) {
+        report(HEVCIN_ERROR_PICTURE_START);
+        throw std::bad_alloc();
+    }
     if (const user_data_copy* item = user_data_.choose(unit_position_)) {
         current_->user_data = *item;
         user_data_.pop();
@@ -392,7 +396,7 @@ bool decoder_c::submit_picture(const param_set_refs& following) {
 
 bool decoder_c::should_skip(const picture_c& picture) const {
     const uint8_t type = picture.nal_unit_type;
-    if (!started_) return true;
+    if (!started_ || !picture.tree) return true;
     if (picture.tree->segments.count() == 0) return true; // there was no memory for its first slice
     // RASL pictures of an IRAP picture with NoRaslOutputFlag refer to pictures that are not there (8.1.3).
     if ((type == rasl_n || type == rasl_r) && irap_no_rasl_output_ && picture.poc < irap_poc_) return true;

@@ -54,6 +54,7 @@ dpb_c::dpb_c(const allocator_pair& memory)
 
 void dpb_c::begin_sequence(const param_set_refs& first) {
     const std::lock_guard lock(mutex_);
+    memory_is_short_ = false;
     size_pool(first);
     // Pictures still wait when the one before this was lost for lack of memory.
     if (first.picture->is(picture_state::no_rasl_output)) end_sequence(*first.picture);
@@ -78,9 +79,11 @@ void dpb_c::size_pool(const param_set_refs& refs) {
 
 picture_ref dpb_c::acquire_picture(decoder_c& decoder) {
     const std::lock_guard lock(mutex_);
-    for (const auto& picture : pool_)
-        if (picture->acquire()) return picture_ref(picture.get());
-    if (pool_.size() >= pool_size_) return nullptr;
+    for (const bool has_buffers : {true, false})
+        for (const auto& picture : pool_)
+            if (bool(picture->tree) == has_buffers && picture->acquire()) return picture_ref(picture.get());
+    // One that will be skipped takes no room.
+    if (pool_.size() >= (memory_is_short_ ? max_pictures : pool_size_)) return nullptr;
     pool_.push_back(make_object<picture_c>(memory_, decoder, static_cast<uint8_t>(pool_.size())));
     pool_.back()->acquire();
     return picture_ref(pool_.back().get());
@@ -317,15 +320,28 @@ void dpb_c::clear_output() {
 
 bool dpb_c::all_pictures_busy() const {
     const std::lock_guard lock(mutex_);
-    return pool_.size() >= pool_size_ &&
-           std::none_of(pool_.begin(), pool_.end(), [](const auto& picture) { return picture->is_free(); });
+    return (memory_is_short_ || pool_.size() >= pool_size_) &&
+           std::none_of(pool_.begin(), pool_.end(),
+                        [](const auto& picture) { return picture->tree && picture->is_free(); });
 }
 
 bool dpb_c::grow_pool() {
     const std::lock_guard lock(mutex_);
-    if (pool_size_ == max_pictures) return false;
+    if (memory_is_short_ || pool_size_ == max_pictures) return false;
     ++pool_size_;
     return true;
+}
+
+bool dpb_c::save_memory() {
+    const std::lock_guard lock(mutex_);
+    memory_is_short_ = true;
+    for (const auto& picture : pool_)
+        if (picture->tree && picture->acquire()) {
+            picture->release_buffers();
+            picture->release();
+            return true;
+        }
+    return false;
 }
 
 void dpb_c::reset() {

@@ -46,6 +46,9 @@ public:
     bool all_pictures_busy() const;
     // Room for one more picture than the sequence needs; false at the limit.
     bool grow_pool();
+    // Memory is short: until the next start or flush, the pictures that have some will do. One that is free
+    // gives its own back; false when there is none.
+    bool save_memory();
 
     // Forgets all pictures. Nobody may hold one.
     void reset();
@@ -100,6 +103,7 @@ private:
     const allocator_pair memory_;
     mutable std::mutex mutex_;
     unsigned pool_size_ = 1;
+    bool memory_is_short_ = false;
     bool output_by_poc_ = false; // as the sequence of the picture decoded last wants it
 
     host_vector<std::unique_ptr<picture_c>> pool_;

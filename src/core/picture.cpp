@@ -108,15 +108,15 @@ void picture_c::prepare(const param_set_refs& refs) {
     const bool fits =
         tree && same_planes(*sps, *refs.sps) && tree->geometry == coding_tree_c::storage_geometry(*refs.sps);
     bind(refs);
-    if (!fits) lay_out(*sps);
-    for (ctu_progress& ctu : ctus_) ctu.reset();
-
     poc = refs.poc;
     decode_number = refs.decode_number;
     nal_unit_type = refs.nal_unit_type;
     first_slice_type = refs.slice_type;
     no_padding = false;
     limits = output_limits(*sps, decoder.temporal_layers());
+
+    if (!fits) lay_out(*sps);
+    for (ctu_progress& ctu : ctus_) ctu.reset();
 
     frame_info.sps = sps;
     frame_info.pps = pps;
@@ -130,9 +130,13 @@ void picture_c::prepare(const param_set_refs& refs) {
     frame_info.damaged = 0;
 }
 
-void picture_c::lay_out(const sps_t& s) {
+void picture_c::release_buffers() {
     tree.reset();
     samples_.release();
+}
+
+void picture_c::lay_out(const sps_t& s) {
+    release_buffers();
 
     const int margin = picture_margin(s.CtbSizeY);
     size_t begin[3], size = 0;

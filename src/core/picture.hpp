@@ -59,8 +59,9 @@ public:
     bool is_free() const { return free_.load(std::memory_order_acquire); }
 
     // Binds an acquired picture to the parameter sets of its first slice, with buffers that fit. Throws
-    // std::bad_alloc when there is no room for them.
+    // std::bad_alloc when there is no room for them: such a picture can only be skipped.
     void prepare(const param_set_refs& refs);
+    void release_buffers();
 
     // Does a picture with these parameter sets need other planes? False for incomplete sets.
     bool format_changed(const param_set_refs& refs) const;
@@ -102,7 +103,7 @@ public:
     std::atomic<uint32_t> state{0}; // picture_state bits
 
     std::array<picture_plane, 3> planes;
-    std::unique_ptr<coding_tree_c> tree; // null until the picture has been prepared
+    std::unique_ptr<coding_tree_c> tree; // null while the picture has no buffers
     host_vector<picture_ref> references; // what it predicts from, until it is decoded
 
     // The picture keeps these sets until it is prepared anew.

@@ -25,9 +25,13 @@ std::unique_ptr<queue> create_pipeline(const param_set_refs& refs) {
     const allocator_pair& memory = refs.decoder->memory();
     const type asked = choose_type(refs);
     if ((asked & type::threading) != type::single_threaded) {
-        SharedThreadPool& pool = refs.decoder->thread_pool();
-        // Without threads to be had, the one that pushes the stream does it all.
-        if (pool.worker_count()) return make_object<mtp>(memory, asked, refs, pool);
+        try {
+            SharedThreadPool& pool = refs.decoder->thread_pool();
+            if (pool.worker_count()) return make_object<mtp>(memory, asked, refs, pool);
+        } catch (const std::bad_alloc&) {
+            // It takes less without them.
+        }
+        // Without threads to be had, or memory for them, the one that pushes the stream does it all.
     }
     return make_object<stp>(memory, asked, refs);
 }

@@ -93,7 +93,7 @@ bool mtp::decode_picture(picture_ref picture, const param_set_refs& following) {
         last = begin_picture(*this, *picture, following);
         if (!picture->is(picture_state::skipped)) {
             entry->damaged = picture->is(picture_state::lacks_reference);
-            entry->regions.begin(*picture, side_by_side);
+            begin_regions(entry->regions, *picture, side_by_side);
             const uint32_t regions = side_by_side ? entry->regions.count() : 1;
             entry->parts = regions + (entry->regions.need_finishing() ? regions - 1 : 0);
         }

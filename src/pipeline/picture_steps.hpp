@@ -4,6 +4,7 @@
 #include "core/picture.hpp"
 #include "core/pipeline_queue.hpp"
 #include "ctu/segment_start.hpp"
+#include "pipeline/picture_regions.hpp"
 #include "pipeline/pipeline_type.hpp"
 
 namespace hevc::decoder::pipeline {
@@ -14,6 +15,10 @@ dec_hevc_core::picture_division division_of(type type);
 // tiles. True when it is the last picture of this pipeline.
 bool begin_picture(const queue& pipeline, dec_hevc_core::picture_c& picture,
                    const dec_hevc_core::param_set_refs& following);
+
+// Cuts the picture into regions; see picture_regions::begin(). Throws std::bad_alloc when even the memory of
+// free pictures is not enough for that.
+void begin_regions(picture_regions& regions, dec_hevc_core::picture_c& picture, bool side_by_side);
 
 // Slice data turned out to be damaged; once for each picture.
 void report_damage(dec_hevc_core::picture_c& picture);

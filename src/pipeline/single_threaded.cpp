@@ -17,7 +17,7 @@ bool stp::decode_picture(picture_ref picture, const param_set_refs& following) {
         last = begin_picture(*this, *picture, following);
         if (!picture->is(picture_state::skipped)) {
             sound = !picture->is(picture_state::lacks_reference);
-            regions_.begin(*picture, false);
+            begin_regions(regions_, *picture, false);
             for (uint32_t i = 0; i < regions_.count(); i++) sound &= decoder_.decode(regions_, i);
         }
     } catch (const std::bad_alloc&) {
