@@ -8,7 +8,8 @@
  *     at the end push no data for as long as the push returns 1, taking the picture after each push;
  *     stream->close(stream);
  *
- * One thread at a time may use a stream object; several stream objects are independent of each other.
+ * One thread at a time may use a stream object; several stream objects are independent of each other. A child
+ * made by fork() can open its own, but only close those that it has inherited.
  *
  * From the first open to the last close the library handles SIGFPE, SIGSEGV, SIGBUS and SIGILL, so that a
  * fault while it decodes costs a picture and not the process. All other faults go on to the handlers that the

@@ -66,6 +66,8 @@ void video_stream_reset(video_stream_t* stream) {
 
 void video_stream_close(video_stream_t* stream) {
     const uncancelled call;
+    // A child of the process has no threads that the decoder could wait for: there, it is only left alone.
+    if (context_of(stream) && context_of(stream)->is_inherited()) return;
     const std::unique_ptr<hevc_dec_wrapper> context(context_of(stream));
     if (!context) return;
     const allocator_pair memory = context->memory();

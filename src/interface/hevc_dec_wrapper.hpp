@@ -9,6 +9,7 @@
 #include <array>
 #include <atomic>
 #include <memory>
+#include <unistd.h>
 
 class hevc_dec_wrapper;
 
@@ -44,6 +45,7 @@ public:
     uint32_t command(uint32_t code, uint32_t value, void* buf, uint32_t size);
     void reset();        // forgets the stream; a started one goes on with the next push
     void reset_stream(); // forgets it and needs a start; the last thing to do before the end
+    bool is_inherited() const { return process_ != getpid(); } // fork() has copied it
 
     uint8_t on_sps(const sps_t& sps) override;
     uint8_t on_pps(const pps_t& pps) override;
@@ -85,6 +87,7 @@ private:
     uint32_t give_sequence_info(bool details, void* buf);
     uint32_t give_picture_info(bool details, void* buf);
 
+    const pid_t process_ = getpid();
     const get_rc_t lookup_;
     void* const application_;
     const host_callback_t sps_callback_, pps_callback_, vps_callback_, sei_callback_, slice_header_callback_,

@@ -11,6 +11,7 @@
 #include <malloc.h>
 #include <pthread.h>
 #include <sched.h>
+#include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
 
@@ -198,6 +199,21 @@ void cancels_the_thread_that_decodes() {
     EXPECT_EQ(result, PTHREAD_CANCELED);
 }
 
+void forks_with_an_open_decoder() {
+    host host;
+    host.command(CMD_START);
+    EXPECT_TRUE(host.next_picture(read_stream("landscape.hevc")));
+    const pid_t child = fork();
+    if (child == 0) {
+        alarm(10);
+        host.stream->close(host.stream);
+        std::_Exit(0);
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+}
+
 // ---- Pictures ----
 
 void hands_the_same_record_back() {
@@ -238,6 +254,7 @@ constexpr host_case hosts[] = {
     {"pins_the_thread_of_its_first_decoder", pins_the_thread_of_its_first_decoder},
     {"asks_for_as_many_threads_as_it_can", asks_for_as_many_threads_as_it_can},
     {"cancels_the_thread_that_decodes", cancels_the_thread_that_decodes},
+    {"forks_with_an_open_decoder", forks_with_an_open_decoder},
     {"hands_the_same_record_back", hands_the_same_record_back},
 };
 
