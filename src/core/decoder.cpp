@@ -397,18 +397,21 @@ bool decoder_c::submit_picture(const param_set_refs& following) {
 bool decoder_c::should_skip(const picture_c& picture) const {
     const uint8_t type = picture.nal_unit_type;
     if (!started_ || !picture.tree) return true;
-    if (picture.tree->segments.count() == 0) return true; // there was no memory for its first slice
+    const Segments& segments = picture.tree->segments;
+    if (segments.count() == 0) return true; // there was no memory for its first slice
     // RASL pictures of an IRAP picture with NoRaslOutputFlag refer to pictures that are not there (8.1.3).
     if ((type == rasl_n || type == rasl_r) && irap_no_rasl_output_ && picture.poc < irap_poc_) return true;
     // Higher temporal sub-layers may still predict from a sub-layer non-reference picture.
     const int highest_layer = std::min<int>(picture.sps->sps_max_sub_layers, temporal_layers_) - 1;
     const bool unreferenced =
-        is_sub_layer_non_reference(type) && picture.tree->segments[0].header.nal.TemporalId >= highest_layer;
+        is_sub_layer_non_reference(type) && segments[0].header.nal.TemporalId >= highest_layer;
     switch (skip_mode_) {
     case HEVCIN_SKIP_UNREFERENCED_B:
         return picture.first_slice_type == slice_b && unreferenced;
     case HEVCIN_SKIP_ALL_BUT_INTRA:
-        return picture.first_slice_type != slice_i;
+        for (uint32_t i = 0; i < segments.count(); ++i) // behind an I slice, others may come
+            if (segments[i].header.slice_type != slice_i) return true;
+        return false;
     case HEVCIN_SKIP_EVERYTHING:
         return true;
     case HEVCIN_SKIP_UNREFERENCED:

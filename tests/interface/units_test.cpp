@@ -164,9 +164,18 @@ TEST(units, leave_similar_pictures_where_one_is_lost) {
 }
 
 TEST(units, skipped_for_speed_are_missed_by_no_other_picture) {
-    const auto units = units_of("order_sub_layers.hevc");
-    const auto all = decode(units, HEVCIN_THREADING_OFF);
-    for (const uint32_t skip : {HEVCIN_SKIP_UNREFERENCED_B, HEVCIN_SKIP_UNREFERENCED}) {
+    const struct {
+        const char* stream;
+        uint32_t skip;
+    } cases[] = {
+        {"order_sub_layers.hevc", HEVCIN_SKIP_UNREFERENCED_B},
+        {"order_sub_layers.hevc", HEVCIN_SKIP_UNREFERENCED},
+        // One picture begins with an I slice, but goes on with others.
+        {"wavefront_slices_end_in_row.hevc", HEVCIN_SKIP_ALL_BUT_INTRA},
+    };
+    for (const auto& [stream, skip] : cases) {
+        const auto units = units_of(stream);
+        const auto all = decode(units, HEVCIN_THREADING_OFF);
         const auto some = decode(units, HEVCIN_THREADING_OFF, skip);
         EXPECT_LT(some.size(), all.size());
         auto at = all.begin();
