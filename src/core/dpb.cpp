@@ -148,16 +148,11 @@ void dpb_c::apply_reference_set(const param_set_refs& refs) {
     candidates_ = {};
     for (const candidate_list* part : {&before, &after, &long_term}) candidates_[0].append(*part);
     for (const candidate_list* part : {&after, &before, &long_term}) candidates_[1].append(*part);
-    if (refs.picture) {
-        host_vector<picture_ref>& references = refs.picture->references;
+    if (refs.picture)
         for (const candidate& c : candidates_[0]) {
             if (c.lost()) refs.picture->mark(picture_state::lacks_reference);
-            if (c.picture) references.push_back(share(*c.picture));
+            if (c.picture) refs.picture->references.push_back(share(*c.picture));
         }
-        // Intra pictures need none, but what is lost of them has to look like something, too.
-        if (references.empty())
-            if (picture_c* const neighbour = output_neighbour(refs)) references.push_back(share(*neighbour));
-    }
 
     // Only now: a picture that stands in for another one may be among them.
     for (size_t i = 0; i < references_.size(); ++i)
@@ -165,19 +160,6 @@ void dpb_c::apply_reference_set(const param_set_refs& refs) {
             references_[i].picture.reset();
             references_[i].dropped_by = refs.decode_number;
         }
-}
-
-picture_c* dpb_c::output_neighbour(const param_set_refs& refs) const {
-    // Before the first picture of a sequence, the last one of the sequence before is shown.
-    const int32_t poc = refs.picture->is(picture_state::no_rasl_output) ? INT32_MAX : refs.poc;
-    picture_c* nearest = nullptr;
-    for (const kept_picture& kept : references_) {
-        picture_c* const picture = kept.picture.get();
-        if (picture && !picture->format_changed(refs) &&
-            (!nearest || is_nearer(picture->poc, nearest->poc, poc)))
-            nearest = picture;
-    }
-    return nearest;
 }
 
 void dpb_c::build_ref_pic_lists(picture_c& picture) const {

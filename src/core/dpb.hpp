@@ -92,8 +92,6 @@ private:
 
     void size_pool(const param_set_refs& refs);
     void apply_reference_set(const param_set_refs& refs);
-    // The kept picture that is shown next to the one that begins, or null.
-    picture_c* output_neighbour(const param_set_refs& refs) const;
     bool is_waiting(uint32_t decode_number) const;
     void output_next();
     // Puts out or drops all that wait, as the first picture of the next sequence wants it.

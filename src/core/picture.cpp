@@ -203,7 +203,6 @@ void picture_c::replace_samples(int x, int y, int width, int height) {
 void picture_c::end_decoding() {
     if (!is(picture_state::skipped) && !reached(0, ctu_state::complete)) {
         const int margin = picture_margin(sps->CtbSizeY);
-        if (!references.empty() && references.front()->no_padding) references.clear(); // it has no margins
         replace_samples(-margin, -margin, planes[0].width + 2 * margin, planes[0].height + 2 * margin);
         for (uint32_t address = 0; address < ctu_count(); ++address) tree->clear_kept_motion(address);
     }

@@ -134,21 +134,6 @@ TEST(damaged_picture, shows_the_one_that_it_refers_to) {
         }
 }
 
-// Where a sequence begins, the picture to show instead is the last one of the sequence before.
-TEST(damaged_picture, shows_the_one_before_when_it_refers_to_none) {
-    auto data = read_stream("encoder_fade.hevc");
-    const auto sound = decode(data, HEVCIN_THREADING_OFF);
-    const auto size = static_cast<ptrdiff_t>(data.size());
-    const auto [begin, end] = find_unit(data, idr);
-    data.insert(data.end(), data.begin(), data.begin() + size);
-    data.erase(data.begin() + size + begin + 20, data.begin() + size + end); // the header stays
-    for (const uint32_t threading : threadings) {
-        const auto pictures = decode(data, threading);
-        ASSERT_EQ(pictures.size(), 2 * sound.size());
-        EXPECT_TRUE(pictures[sound.size()] == sound.back()) << threading;
-    }
-}
-
 // The pictures behind it count from 0, like those before it.
 TEST(damaged_picture, ends_the_order_before_it_when_all_of_it_is_lost) {
     auto data = read_stream("encoder_fields_aspect.hevc"); // ten pictures
