@@ -290,8 +290,8 @@ void decoder_c::handle_slice(bit_reader& reader, bool first_segment) {
                    sets_.pps.current(slice_.slice_pic_parameter_set_id) == current_->pps &&
                    current_->add_segment(slice_, reader.rest(), substreams_);
     if (!header_fits_) return refuse_slice(HEVCIN_ERROR_SLICE);
-    current_->sei.take_all(prefix_sei_); // those between its slices
     dpb_.build_ref_pic_lists(*current_);
+    current_->sei.take_all(prefix_sei_); // those between its slices
 }
 
 // A slice segment that comes twice costs nothing. IRAP pictures that look alike may follow each other,
