@@ -104,8 +104,7 @@ public:
 
     std::array<picture_plane, 3> planes;
     std::unique_ptr<coding_tree_c> tree; // null while the picture has no buffers
-    // Until it is decoded, what it predicts from; else the picture that it shows where parts are lost.
-    host_vector<picture_ref> references;
+    host_vector<picture_ref> references; // what it predicts from, until it is decoded
 
     // The picture keeps these sets until it is prepared anew.
     const vps_t* vps = nullptr;
