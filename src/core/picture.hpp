@@ -28,6 +28,7 @@ enum : uint32_t {
     not_output = 0x8,
     lacks_reference = 0x10, // it predicts from a picture that is lost
     last_of_pipeline = 0x20,
+    damaged = 0x40,         // parts of it, or of what it predicts from, are lost
     no_rasl_output = 0x100, // an IRAP picture with NoRaslOutputFlag (8.1.3)
     drop_prior = 0x200,     // its NoOutputOfPriorPicsFlag: those that wait for output are dropped (C.5.2.2)
 };

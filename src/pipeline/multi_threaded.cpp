@@ -22,7 +22,6 @@ struct mtp::picture_in_flight final : CExtAllacator {
     param_set_refs following;
     picture_regions regions;
     uint32_t parts = 0, started_parts = 0, ended_parts = 0;
-    std::atomic<bool> damaged{false};
 };
 
 // Decodes one part after another.
@@ -85,21 +84,12 @@ bool mtp::decode_picture(picture_ref picture, const param_set_refs& following) {
     const bool side_by_side = one_picture() || in_flight_.size() < pool_.worker_count();
     lock.unlock();
 
-    entry->parts = entry->started_parts = entry->ended_parts = 0;
-    entry->damaged = false;
+    const bool last = begin_picture(*this, entry->regions, side_by_side, *picture, following);
+    const uint32_t regions = entry->regions.count();
+    entry->parts = side_by_side ? regions : std::min(regions, 1u);
+    if (regions && entry->regions.need_finishing()) entry->parts += regions - 1;
+    entry->started_parts = entry->ended_parts = 0;
     entry->following = following;
-    bool last = true;
-    try {
-        last = begin_picture(*this, *picture, following);
-        if (!picture->is(picture_state::skipped)) {
-            entry->damaged = picture->is(picture_state::lacks_reference);
-            begin_regions(entry->regions, *picture, side_by_side);
-            const uint32_t regions = side_by_side ? entry->regions.count() : 1;
-            entry->parts = regions + (entry->regions.need_finishing() ? regions - 1 : 0);
-        }
-    } catch (const std::bad_alloc&) {
-        entry->damaged = true; // it ends undecoded, since others may wait for it already
-    }
 
     lock.lock();
     entry->picture = std::move(picture);
@@ -128,14 +118,12 @@ void mtp::start_tasks() {
 void mtp::run_part(region_decoder& decoder, const part& part) {
     picture_regions& regions = part.picture->regions;
     const uint32_t count = regions.count();
-    bool sound = true;
     if (!regions.side_by_side())
-        for (uint32_t region = 0; region < count; region++) sound &= decoder.decode(regions, region);
+        for (uint32_t region = 0; region < count; region++) decoder.decode(regions, region);
     else if (part.index < count)
-        sound = decoder.decode(regions, part.index);
+        decoder.decode(regions, part.index);
     else
-        sound = decoder.finish(regions, part.index - count + 1);
-    if (!sound) part.picture->damaged = true;
+        decoder.finish(regions, part.index - count + 1);
 }
 
 void mtp::part_ended(DecodingTask& task) {
@@ -154,7 +142,6 @@ void mtp::end_pictures(std::unique_lock<std::mutex>& lock) {
     for (ending_ = true; first_has_ended(); pictures_ended_++) {
         picture_in_flight& entry = *in_flight_.front();
         lock.unlock(); // the host is called
-        if (entry.damaged) report_damage(*entry.picture);
         finish_picture(std::move(entry.picture), entry.following);
         lock.lock();
         spare_.push_back(std::move(in_flight_.front()));
@@ -185,6 +172,7 @@ void mtp::wait_for_ctu(ctu_progress& ctu, ctu_state state) {
     if (one_picture() && comes_soon(ctu, state)) return;
     waiters_.wait(ctu, state);
 }
+
 void mtp::ctu_advanced(ctu_progress& ctu) { waiters_.wake(ctu); }
 
 bool mtp::ensure_free_picture() {

@@ -7,29 +7,33 @@ using namespace dec_hevc_core;
 void picture_regions::begin(picture_c& picture, bool side_by_side) {
     picture_ = &picture;
     side_by_side_ = side_by_side;
-    const coding_tree_c& tree = *picture.tree;
+    coding_tree_c& tree = *picture.tree;
+    tree.tiles = &Tiles::of(*picture.pps);
+    tree.segments.prepare(*tree.tiles);
+
+    uint32_t count = 0;
     const uint16_t* map = nullptr;
     switch (division) {
     case picture_division::plain:
-        count_ = tree.segments.by_slice.count();
+        count = tree.segments.by_slice.count();
         map = tree.segments.by_slice.region_of.data();
         break;
     case picture_division::tiles:
-        count_ = tree.tiles->count();
+        count = tree.tiles->count();
         map = tree.tiles->regions.region_of.data();
         break;
     case picture_division::wavefront:
-        count_ = picture.sps->PicHeightInCtbsY;
-        saved_contexts_.assign(count_, std::nullopt);
+        count = picture.sps->PicHeightInCtbsY;
+        saved_contexts_.assign(count, std::nullopt);
         break;
     }
-    const bool parallel = side_by_side && count_ > 1;
+    const bool parallel = side_by_side && count > 1;
     // In raster order, nobody looks further back than the in-loop filter: two rows and two CTBs.
     const bool raster_order = !parallel && tree.tiles->count() == 1;
-    picture.tree->place_records(records_,
-                                raster_order ? 2 * picture.sps->PicWidthInCtbsY + 2 : picture.ctu_count());
+    tree.place_records(records_, raster_order ? 2 * picture.sps->PicWidthInCtbsY + 2 : picture.ctu_count());
     // The rows of a wavefront follow each other so closely that each finds its upper border filtered.
     filter_.describe(picture, parallel ? map : nullptr);
+    count_ = count;
 }
 
 picture_region picture_regions::operator[](uint32_t index) const {

@@ -23,9 +23,10 @@ public:
     picture_regions(const allocator_pair& memory, dec_hevc_core::picture_division division)
         : division(division), filter_(memory), records_(memory), saved_contexts_(memory) {}
 
-    // The picture's segments and tiles are prepared; it stays until the regions are decoded: side by side by
-    // several tasks, or one after the other.
+    // The picture's slices are complete; it stays until the regions are decoded: side by side by several
+    // tasks, or one after the other. Throws std::bad_alloc, and has no regions then.
     void begin(dec_hevc_core::picture_c& picture, bool side_by_side);
+    void clear() { count_ = 0; }
 
     bool side_by_side() const { return side_by_side_; }
     dec_hevc_core::picture_c& picture() const { return *picture_; }

@@ -17,37 +17,44 @@ picture_division division_of(type type) {
     }
 }
 
-bool begin_picture(const queue& pipeline, picture_c& picture, const param_set_refs& following) {
-    // Whoever runs out of memory behind these still ends the picture, and later ones refer to it.
-    if (picture.tree) {
-        picture.decoder.callbacks().on_picture(picture);
-        picture.tree->tiles = &Tiles::of(*picture.pps);
-    }
+namespace {
+
+// False when even the memory of free pictures is not enough for it.
+bool begin_regions(picture_regions& regions, picture_c& picture, bool side_by_side) {
+    do {
+        try {
+            regions.begin(picture, side_by_side);
+            return true;
+        } catch (const std::bad_alloc&) {
+        }
+    } while (picture.decoder.dpb().save_memory());
+    return false;
+}
+
+} // namespace
+
+bool begin_picture(const queue& pipeline, picture_regions& regions, bool side_by_side, picture_c& picture,
+                   const param_set_refs& following) {
+    if (picture.tree) picture.decoder.callbacks().on_picture(picture);
     picture.decoder.dpb().begin_picture(picture, following);
-    if (picture.tree) picture.tree->segments.prepare(*picture.tree->tiles);
+
+    regions.clear();
+    if (!picture.is(picture_state::skipped)) {
+        const bool has_memory = begin_regions(regions, picture, side_by_side);
+        if (!has_memory || picture.is(picture_state::lacks_reference)) picture.mark(picture_state::damaged);
+    }
 
     if (picture.format_changed(following) || pipeline.config_differs(following))
         picture.mark(picture_state::last_of_pipeline);
     return picture.is(picture_state::last_of_pipeline);
 }
 
-void begin_regions(picture_regions& regions, picture_c& picture, bool side_by_side) {
-    for (;;) {
-        try {
-            return regions.begin(picture, side_by_side);
-        } catch (const std::bad_alloc&) {
-            if (!picture.decoder.dpb().save_memory()) throw;
-        }
-    }
-}
-
-void report_damage(picture_c& picture) {
-    picture.frame_info.damaged = 1;
-    picture.decoder.callbacks().on_error(HEVCIN_ERROR_PICTURE_DATA);
-}
-
 void finish_picture(picture_ref picture, const param_set_refs& following) {
     decoder_c& decoder = picture->decoder;
+    if (picture->is(picture_state::damaged)) {
+        picture->frame_info.damaged = 1;
+        decoder.callbacks().on_error(HEVCIN_ERROR_PICTURE_DATA);
+    }
     picture->end_decoding();
     if (picture->tree) decoder.callbacks().on_picture_decoded(*picture);
     decoder.dpb().bump(std::move(picture), following);

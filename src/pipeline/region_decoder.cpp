@@ -14,21 +14,19 @@ region_decoder::region_decoder(const param_set_refs& refs)
     : decoder_(make_ctu_decoder(refs.decoder->memory(), *refs.sps, entropy_)),
       filter_(Filter::make_ctu_filter(refs.decoder->memory(), refs.sps->BitDepthY, refs.sps->BitDepthC)) {}
 
-bool region_decoder::decode(picture_regions& regions, uint32_t index) noexcept {
+void region_decoder::decode(picture_regions& regions, uint32_t index) noexcept {
     const picture_region region = regions[index];
     const coding_tree_c& tree = *regions.picture().tree;
     filter_->begin_picture(regions.filter());
 
     place next{region.first, regions.start_of(region)};
-    bool sound = true;
     while (!run_guarded_noexcept([&] { decode_segments(regions, region, next); })) {
-        sound = false;
+        regions.picture().mark(picture_state::damaged);
         const uint32_t lost = next.ctu, slice = tree.segments.slice_of_segment[next.at.segment];
         next.ctu = std::min(tree.tiles->to_tile_scan(tree.segments.by_slice.ends[slice]), region.end);
         next.at = {.segment = tree.segments.first_segment_of_slice[slice + 1], .substream_ended = false};
         replace_ctus(regions, lost, next.ctu);
     }
-    return sound;
 }
 
 void region_decoder::decode_segments(picture_regions& regions, const picture_region& region, place& next) {
@@ -119,12 +117,12 @@ void region_decoder::end_first_pass(picture_c& picture, uint32_t address) {
     picture.advance(address, filter_->needs_finishing(address) ? ctu_state::filtered : ctu_state::complete);
 }
 
-bool region_decoder::finish(picture_regions& regions, uint32_t index) noexcept {
+void region_decoder::finish(picture_regions& regions, uint32_t index) noexcept {
     const picture_region region = regions[index];
     filter_->begin_picture(regions.filter());
-    if (run_guarded_noexcept([&] { finish_ctus(regions, region, true); })) return true;
+    if (run_guarded_noexcept([&] { finish_ctus(regions, region, true); })) return;
+    regions.picture().mark(picture_state::damaged);
     finish_ctus(regions, region, false); // others wait for them
-    return false;
 }
 
 void region_decoder::finish_ctus(picture_regions& regions, const picture_region& region, bool filter) {

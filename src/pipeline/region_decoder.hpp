@@ -14,13 +14,13 @@ class region_decoder {
 public:
     explicit region_decoder(const dec_hevc_core::param_set_refs& refs);
 
-    // Parses, reconstructs and filters all CTUs of a region. False when some of its slice data are damaged or
-    // missing: decoding then went on with the next slice segment that needs nothing of those before it, and
-    // the CTUs up to there were replaced.
-    bool decode(picture_regions& regions, uint32_t index) noexcept;
+    // Parses, reconstructs and filters all CTUs of a region. Where its slice data are damaged or missing, it
+    // marks the picture, replaces the CTUs up to the next slice segment that needs nothing of those before
+    // it, and goes on there.
+    void decode(picture_regions& regions, uint32_t index) noexcept;
 
-    // Filters across the borders with the regions before. Every region is being decoded. False after a fault.
-    bool finish(picture_regions& regions, uint32_t index) noexcept;
+    // Filters across the borders with the regions before. Every region is being decoded.
+    void finish(picture_regions& regions, uint32_t index) noexcept;
 
 private:
     // In tile scan: the next CTU to decode, and where it stands in the slice segments.

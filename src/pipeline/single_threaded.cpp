@@ -12,18 +12,8 @@ stp::stp(const allocator_pair& memory, type asked_for, const param_set_refs& ref
 
 bool stp::decode_picture(picture_ref picture, const param_set_refs& following) {
     if ((type_ & type::variant) == type::leave_undecoded) return false;
-    bool last = true, sound = true;
-    try {
-        last = begin_picture(*this, *picture, following);
-        if (!picture->is(picture_state::skipped)) {
-            sound = !picture->is(picture_state::lacks_reference);
-            begin_regions(regions_, *picture, false);
-            for (uint32_t i = 0; i < regions_.count(); i++) sound &= decoder_.decode(regions_, i);
-        }
-    } catch (const std::bad_alloc&) {
-        sound = false; // it ends undecoded, since others may refer to it already
-    }
-    if (!sound) report_damage(*picture);
+    const bool last = begin_picture(*this, regions_, false, *picture, following);
+    for (uint32_t i = 0; i < regions_.count(); i++) decoder_.decode(regions_, i);
     finish_picture(std::move(picture), following);
     return last;
 }
