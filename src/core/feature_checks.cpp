@@ -12,15 +12,13 @@ class report {
 public:
     explicit report(print_fn print) : print_(print) {}
 
-    void line(const char* text) {
-        if (print_) print_(text);
-    }
+    void line(const char* text) { print_(text); }
     void unsupported(const char* text) {
         line(text);
         ++count_;
     }
     bool supported(const char* summary) {
-        if (count_ && print_) print_(summary, count_);
+        if (count_) print_(summary, count_);
         return count_ == 0;
     }
 
