@@ -81,9 +81,7 @@ bool decoder_c::start(const dec_settings_t& settings) {
     install_kernels();
     settings_ = &settings;
     processors_ = std::min(cpu_count(), max_threads);
-    user_data_.clear();
-    user_data2_.clear();
-    last_user_data2_ = {};
+    forget_user_data();
     stream_position_ = unit_position_ = 0;
     ready_ = true;
     return true;
@@ -98,9 +96,19 @@ void decoder_c::reset() {
     forget_pictures();
     sets_.clear();
     decode_counter_ = 0;
+    end_sequence();
+    ready_ = false;
+}
+
+void decoder_c::end_sequence() {
     first_of_sequence_ = true;
     receiving_ = false;
-    ready_ = false;
+}
+
+void decoder_c::forget_user_data() {
+    user_data_.clear();
+    user_data2_.clear();
+    last_user_data2_ = {};
 }
 
 void decoder_c::flush(bool discard) {
@@ -113,8 +121,7 @@ void decoder_c::flush(bool discard) {
         submit_picture(end);
     }
     if (pipeline_) pipeline_->wait_idle();
-    first_of_sequence_ = true;
-    receiving_ = false;
+    end_sequence();
 
     if (discard) {
         output_.reset();
@@ -126,9 +133,7 @@ void decoder_c::flush(bool discard) {
 
     collector_.clear();
     prefix_sei_.clear();
-    user_data_.clear();
-    user_data2_.clear();
-    last_user_data2_ = {};
+    forget_user_data();
 }
 
 bool decoder_c::deliver_output() {
@@ -145,7 +150,7 @@ uint32_t decoder_c::decode(const uint8_t* data, size_t size, uint32_t& status) {
     const std::span<const uint8_t> input(data, std::min<size_t>(size, UINT32_MAX));
     size_t taken = 0;
     for (stop_ = stop_for_output_ = false; taken < input.size() && !stop_ && !stop_for_output_;) {
-        // One goes out for each that begins. Others would come late for ever.
+        // One picture goes out for each that begins. Where more wait, all behind them would be late for ever.
         if (dpb_.waiting_outputs() > 1 && deliver_output()) continue;
         if (pipeline_ && !pipeline_->ensure_free_picture()) break;
         size_t count = input.size() - taken;
@@ -198,31 +203,23 @@ void decoder_c::dispatch(std::span<const uint8_t> unit, uint32_t& status) {
         }
         return;
     }
-    if (slice) return handle_slice(reader, first_segment);
+    if (slice)
+        handle_slice(reader, first_segment);
+    else if (!handle_other_unit(reader))
+        status |= HEVCIN_STATUS_ERROR;
+}
 
-    bool sound = true;
+bool decoder_c::handle_other_unit(bit_reader& reader) {
     switch (nal_.nal_unit_type) {
-    case vps_nut: {
-        const bit_reader start = reader;
-        sound = parse_vps(sets_.vps, reader);
-        if (sound)
-            note(callbacks_->on_vps(*sets_.vps.last_stored()));
-        else
-            explain_refused_vps(print_, start);
-        break;
-    }
+    case vps_nut:
+        return store_vps(reader);
     case sps_nut:
-        sound = store_sps(reader);
-        if (sound) note(callbacks_->on_sps(*sets_.sps.last_stored()));
-        break;
+        return store_sps(reader);
     case pps_nut:
-        sound = store_pps(reader);
-        if (sound) note(callbacks_->on_pps(*sets_.pps.last_stored()));
-        break;
+        return store_pps(reader);
     case eos_nut:
     case eob_nut:
-        first_of_sequence_ = true;
-        receiving_ = false;
+        end_sequence();
         break;
     case prefix_sei_nut:
     case suffix_sei_nut: {
@@ -241,9 +238,19 @@ void decoder_c::dispatch(std::span<const uint8_t> unit, uint32_t& status) {
     default:
         if (nal_.nal_unit_type < bla_w_lp) break; // reserved for later editions
         print_("ERROR: Unspecified NALU type.");
-        sound = false;
+        return false;
     }
-    if (!sound) status |= HEVCIN_STATUS_ERROR;
+    return true;
+}
+
+bool decoder_c::store_vps(bit_reader& reader) {
+    const bit_reader start = reader;
+    if (!parse_vps(sets_.vps, reader)) {
+        explain_refused_vps(print_, start);
+        return false;
+    }
+    note(callbacks_->on_vps(*sets_.vps.last_stored()));
+    return true;
 }
 
 bool decoder_c::store_sps(bit_reader& reader) {
@@ -254,15 +261,19 @@ bool decoder_c::store_sps(bit_reader& reader) {
         return false;
     }
     collector_.expect_pictures(uint32_t{sps.pic_width_in_luma_samples} * sps.pic_height_in_luma_samples);
+    note(callbacks_->on_sps(sps));
     return true;
 }
 
 bool decoder_c::store_pps(bit_reader& reader) {
     if (!parse_pps(sets_.pps, reader)) return false;
     const pps_t& pps = *sets_.pps.last_stored();
-    if (check_pps_support(print_, pps, sets_.sps.current(pps.pps_seq_parameter_set_id))) return true;
-    sets_.pps.drop_last_stored();
-    return false;
+    if (!check_pps_support(print_, pps, sets_.sps.current(pps.pps_seq_parameter_set_id))) {
+        sets_.pps.drop_last_stored();
+        return false;
+    }
+    note(callbacks_->on_pps(pps));
+    return true;
 }
 
 void decoder_c::handle_slice(bit_reader& reader, bool first_segment) {
@@ -278,7 +289,7 @@ void decoder_c::handle_slice(bit_reader& reader, bool first_segment) {
         return refuse_slice(HEVCIN_ERROR_SLICE);
     }
     note(callbacks_->on_slice_header(slice_));
-    if (is_repeated(reader.rest())) return;
+    if (ignore_repeated(reader.rest())) return;
     if (first_segment) {
         receiving_ = false; // until its picture has begun, it and the segments behind it belong nowhere
         if (!begin_picture()) return refuse_slice(HEVCIN_ERROR_PICTURE_START);
@@ -296,11 +307,11 @@ void decoder_c::handle_slice(bit_reader& reader, bool first_segment) {
 
 // A slice segment that comes twice costs nothing. IRAP pictures that look alike may follow each other,
 // though.
-bool decoder_c::is_repeated(std::span<const uint8_t> data) {
+bool decoder_c::ignore_repeated(std::span<const uint8_t> data) {
     if (!receiving_ || (slice_.first_slice_segment_in_pic_flag && is_irap(nal_.nal_unit_type))) return false;
     const Segments& segments = current_->tree->segments;
     if (!segments.holds(slice_, data)) return false;
-    copy_slice_header(slice_, segments[segments.count() - 1].header); // for dependent ones
+    copy_slice_header(slice_, segments[segments.count() - 1].header); // dependent ones go on with it
     return true;
 }
 
@@ -330,18 +341,13 @@ bool decoder_c::begin_picture() {
     refs.pps = sets_.pps.current(slice_.slice_pic_parameter_set_id);
     refs.sps = sets_.sps.current(refs.pps->pps_seq_parameter_set_id);
     refs.vps = sets_.vps.current(refs.sps->sps_video_parameter_set_id);
-    // What comes before a CRA picture of the same sequence has its format and is put out before it. Where
-    // not, streams have been cut and joined without an end of sequence unit in between.
-    const bool joined =
-        current_ && (current_->format_changed(refs) ||
-                     (slice_.PicOrderCntVal < current_->poc && !current_->is(picture_state::not_output)));
-    const bool no_rasl_output = is_irap(type) && (type != cra || first_of_sequence_ || joined);
-    refs.reference_set = no_rasl_output ? nullptr : slice_.ref_pic_set; // 8.3.2
     refs.picture = next.get();
     refs.poc = slice_.PicOrderCntVal;
     refs.decode_number = decode_counter_++;
     refs.nal_unit_type = type;
     refs.slice_type = slice_.slice_type;
+    const bool no_rasl_output = is_irap(type) && has_no_rasl_output(refs);
+    refs.reference_set = no_rasl_output ? nullptr : slice_.ref_pic_set; // 8.3.2
     // A picture without memory is skipped, like others: the references that it drops make room for the next.
     const bool has_memory = has_memory_for([&] { next->prepare(refs); });
     if (!has_memory) next->mark(picture_state::skipped | picture_state::not_output);
@@ -353,7 +359,7 @@ bool decoder_c::begin_picture() {
         if ((type == cra && first_of_sequence_) || slice_.no_output_of_prior_pics_flag)
             next->mark(picture_state::drop_prior);
     }
-    first_of_sequence_ &= !has_memory;
+    if (has_memory) first_of_sequence_ = false;
     refusal_explained_ = false;
 
     // One picture goes out for each that begins, the one that is due now. The submission can make more due:
@@ -364,7 +370,7 @@ bool decoder_c::begin_picture() {
         other_pipeline = submit_picture(refs);
     else
         dpb_.begin_sequence(refs);
-    if (other_pipeline || !pipeline_) {
+    if (other_pipeline) {
         drop_pipeline();
         pipeline_ = hevc::decoder::pipeline::create_pipeline(refs);
     }
@@ -379,13 +385,25 @@ bool decoder_c::begin_picture() {
         report(HEVCIN_ERROR_PICTURE_START);
         throw std::bad_alloc();
     }
+    attach_user_data();
+    return true;
+}
+
+// What comes before a CRA picture of the same sequence has its format and is put out before it. Where not,
+// streams have been cut and joined without an end of sequence unit in between.
+bool decoder_c::has_no_rasl_output(const param_set_refs& irap) const {
+    if (irap.nal_unit_type != cra || first_of_sequence_) return true;
+    return current_ && (current_->format_changed(irap) ||
+                        (irap.poc < current_->poc && !current_->is(picture_state::not_output)));
+}
+
+void decoder_c::attach_user_data() {
     if (const user_data_copy* item = user_data_.choose(unit_position_)) {
         current_->user_data = *item;
         user_data_.pop();
     }
-    attach_identified(user_data2_, unit_position_, refs.slice_type == slice_b, last_user_data2_,
+    attach_identified(user_data2_, unit_position_, current_->first_slice_type == slice_b, last_user_data2_,
                       current_->user_data2);
-    return true;
 }
 
 bool decoder_c::submit_picture(const param_set_refs& following) {

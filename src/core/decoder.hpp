@@ -49,18 +49,25 @@ public:
 private:
     void drop_pipeline();
     void forget_pictures();
+    void forget_user_data();
+    void end_sequence(); // the next picture begins another one
     uint32_t end_stream(uint32_t& status);
     void handle_unit(uint32_t& status);
     void dispatch(std::span<const uint8_t> unit, uint32_t& status);
+    // What stands between the slices. These four return false for what is damaged or refused.
+    bool handle_other_unit(bit_reader& reader);
+    bool store_vps(bit_reader& reader);
     bool store_sps(bit_reader& reader);
     bool store_pps(bit_reader& reader);
 
     void handle_slice(bit_reader& reader, bool first_segment);
-    bool is_repeated(std::span<const uint8_t> data);
+    bool ignore_repeated(std::span<const uint8_t> data);
     void refuse_slice(hevcin_error code);
     void explain_refusal(bit_reader header);
     // Starts the picture of the slice in hand and submits the one before. False when no picture is free.
     bool begin_picture();
+    bool has_no_rasl_output(const param_set_refs& irap) const; // NoRaslOutputFlag (8.1.3)
+    void attach_user_data();
     bool submit_picture(const param_set_refs& following);
     bool should_skip(const picture_c& picture) const;
     void report(hevcin_error code) { note(callbacks_->on_error(code)); }
