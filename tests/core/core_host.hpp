@@ -1,23 +1,13 @@
 // A host that drives the decoder core directly and writes down what it reports.
 #pragma once
 
+#include "../stream_units.hpp"
+
 #include "core/decoder_interface.hpp"
 
-#include <algorithm>
 #include <atomic>
-#include <fstream>
-#include <iterator>
 #include <random>
 #include <span>
-#include <string>
-#include <vector>
-
-using stream_bytes = std::vector<uint8_t>;
-
-inline stream_bytes read_stream(const std::string& path) {
-    std::ifstream file(path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
 
 struct core_host final : dec_hevc_core::i_dec_callbacks, dec_hevc_core::i_ext_func {
     explicit core_host(dec_hevc_core::dec_settings_t s = {.output_by_poc = 1}, get_rc_t memory = nullptr)

@@ -13,32 +13,6 @@ using namespace dec_hevc_core;
 
 namespace {
 
-stream_bytes load(const std::string& name) { return read_stream(STREAMS "/" + name + ".hevc"); }
-
-// The units of a stream, each with its start code.
-std::vector<stream_bytes> units_of(const std::string& name) {
-    const stream_bytes stream = load(name);
-    const uint8_t start_code[] = {0, 0, 1};
-    std::vector<stream_bytes> units;
-    for (auto at = std::search(stream.begin(), stream.end(), start_code, start_code + 3);
-         at != stream.end();) {
-        const auto next = std::search(at + 3, stream.end(), start_code, start_code + 3);
-        units.emplace_back(at, next);
-        at = next;
-    }
-    return units;
-}
-
-int type_of(const stream_bytes& unit) { return unit[3] >> 1 & 0x3F; }
-bool starts_picture(const stream_bytes& unit) { return type_of(unit) < 32 && unit[5] >> 7; }
-
-// The place of the picture with this number in decoding order.
-size_t picture_at(const std::vector<stream_bytes>& units, int number) {
-    size_t at = 0;
-    while (!starts_picture(units[at]) || number--) ++at;
-    return at;
-}
-
 using pocs = std::vector<int>;
 
 struct decoder_test : testing::Test {
@@ -50,14 +24,14 @@ TEST_F(decoder_test, output_order) {
         const char* stream;
         pocs by_poc, as_coded;
     } cases[] = {
-        {"order_cra_with_leading_pictures",
+        {"order_cra_with_leading_pictures.hevc",
          {21, 22, 23, 24, 25, 22, 23, 28},
          {23, 21, 22, 25, 24, 23, 22, 28}},
-        {"order_end_of_sequence",
+        {"order_end_of_sequence.hevc",
          {4, 5, 0, 2, 3, 6, 7, 8, 9, 10, 13, 15},
          {5, 4, 0, 2, 3, 10, 7, 9, 6, 8, 15, 13}},
-        {"order_pictures_not_output", {0, 1, 4, 6, 7, 10, 11, 13}, {0, 4, 1, 6, 7, 13, 10, 11}},
-        {"headers_parameter_sets_again", {0, 1, 2, 3, 4, 5, 6, 7}, {0, 5, 4, 1, 2, 3, 7, 6}},
+        {"order_pictures_not_output.hevc", {0, 1, 4, 6, 7, 10, 11, 13}, {0, 4, 1, 6, 7, 13, 10, 11}},
+        {"headers_parameter_sets_again.hevc", {0, 1, 2, 3, 4, 5, 6, 7}, {0, 5, 4, 1, 2, 3, 7, 6}},
     };
     for (const auto& c : cases)
         for (const bool by_poc : {true, false})
@@ -66,7 +40,7 @@ TEST_F(decoder_test, output_order) {
                     SCOPED_TRACE(testing::Message() << c.stream << " pieces of " << piece);
                     core_host host({.output_by_poc = by_poc});
                     host.answer = answer;
-                    host.push(load(c.stream), piece);
+                    host.push(read_stream(c.stream), piece);
                     host.finish();
                     EXPECT_EQ(host.pocs, by_poc ? c.by_poc : c.as_coded);
                 }
@@ -74,7 +48,7 @@ TEST_F(decoder_test, output_order) {
 
 TEST_F(decoder_test, new_resolution) {
     core_host host;
-    host.push(load("headers_new_resolution"));
+    host.push(read_stream("headers_new_resolution.hevc"));
     host.finish();
     EXPECT_EQ(host.pocs, (pocs{0, 3, 0, 1, 2, 0, 6, 0, 0}));
     EXPECT_EQ(host.widths, (std::vector<int>{120, 120, 130, 130, 130, 54, 54, 128, 178}));
@@ -83,7 +57,7 @@ TEST_F(decoder_test, new_resolution) {
 // Everything before a seek disappears, and the CRA picture after it drops the RASL pictures 6, 7 and 8, which
 // refer to what is not there. The next CRA picture keeps its own, 13.
 TEST_F(decoder_test, seek_to_a_cra_picture) {
-    const auto units = units_of("order_end_of_sequence");
+    const auto units = units_of("order_end_of_sequence.hevc");
     const size_t cra = picture_at(units, 7);
     core_host host;
     for (size_t i = 0; i < cra - 3; ++i) host.push(units[i]);
@@ -104,11 +78,11 @@ TEST_F(decoder_test, joined_streams) {
         bool second_by_poc;
         pocs expected;
     } cases[] = {
-        {"order_cra_with_leading_pictures", 8, true, {21, 22, 23, 24, 25, 20, 21}},
-        {"order_cra_with_leading_pictures", 8, false, {21, 22, 23, 24, 25, 21, 20}},
-        {"slices_dependent_segments", 3, true, {0, 1, 2, 4, 5}}, // of another size
+        {"order_cra_with_leading_pictures.hevc", 8, true, {21, 22, 23, 24, 25, 20, 21}},
+        {"order_cra_with_leading_pictures.hevc", 8, false, {21, 22, 23, 24, 25, 21, 20}},
+        {"slices_dependent_segments.hevc", 3, true, {0, 1, 2, 4, 5}}, // of another size
     };
-    const auto second = units_of("order_end_of_sequence");
+    const auto second = units_of("order_end_of_sequence.hevc");
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.first << ", " << c.second_by_poc);
         core_host host;
@@ -124,7 +98,7 @@ TEST_F(decoder_test, joined_streams) {
 
 // decode() returns behind the start code of the next unit, which must not get lost.
 TEST_F(decoder_test, reset_after_looking_at_the_sps) {
-    const stream_bytes stream = load("order_sub_layers");
+    const stream_bytes stream = read_stream("order_sub_layers.hevc");
     core_host host;
     host.answer = 1;
     std::span<const uint8_t> left = stream;
@@ -137,7 +111,7 @@ TEST_F(decoder_test, reset_after_looking_at_the_sps) {
 }
 
 TEST_F(decoder_test, parameter_sets_between_pictures) {
-    const auto units = units_of("order_end_of_sequence");
+    const auto units = units_of("order_end_of_sequence.hevc");
     const auto sps = std::find_if(units.begin(), units.end(), [](auto& u) { return type_of(u) == 33; });
     stream_bytes other_level = *sps, cut(sps->begin(), sps->begin() + 20);
     *std::find(other_level.begin(), other_level.end(), 156) = 153;
@@ -172,10 +146,10 @@ TEST_F(decoder_test, parameter_sets_between_pictures) {
 // later slice is missed only by its own picture.
 TEST_F(decoder_test, lost_slices) {
     for (const bool first : {true, false}) {
-        auto units = units_of("slices_dependent_segments");
+        auto units = units_of("slices_dependent_segments.hevc");
         const size_t at = picture_at(units, 2) + !first;
-        const auto behind = std::count_if(units.begin() + at + 1, units.begin() + picture_at(units, 3),
-                                          [](auto& u) { return type_of(u) < 32; });
+        const auto behind =
+            std::count_if(units.begin() + at + 1, units.begin() + picture_at(units, 3), is_slice);
         units.erase(units.begin() + at);
         core_host host;
         for (const auto& unit : units) host.push(unit);
@@ -189,7 +163,7 @@ TEST_F(decoder_test, lost_slices) {
 TEST_F(decoder_test, temporal_layers) {
     const pocs expected[] = {{0, 1, 6, 7, 10, 12}, {0, 1, 2, 3, 6, 7, 9, 10, 12, 13}};
     const stream_bytes prefix_sei = {0, 0, 1, 39 << 1, 1, 1, 1, 0, 0x80};
-    auto units = units_of("order_sub_layers");
+    auto units = units_of("order_sub_layers.hevc");
     for (uint32_t layers = 1; layers <= 2; ++layers) {
         core_host host;
         host.set_option(decoder_option::temporal_layers, layers);
@@ -207,7 +181,7 @@ TEST_F(decoder_test, temporal_layers) {
 // A lower limit holds from the next picture on: the one in hand gets its remaining units.
 TEST_F(decoder_test, temporal_layers_left_out_while_running) {
     core_host host;
-    for (const stream_bytes& unit : units_of("order_sub_layers")) {
+    for (const stream_bytes& unit : units_of("order_sub_layers.hevc")) {
         host.push(unit); // which has been read when the next start code comes
         host.set_option(decoder_option::temporal_layers, type_of(unit) == 40 ? 1 : 7);
     }
@@ -219,10 +193,10 @@ TEST_F(decoder_test, temporal_layers_left_out_while_running) {
 TEST_F(decoder_test, sei_messages_between_the_slices_of_a_picture) {
     core_host host;
     std::vector<uint32_t> expected;
-    for (const stream_bytes& unit : units_of("slices_dependent_segments")) {
+    for (const stream_bytes& unit : units_of("slices_dependent_segments.hevc")) {
         if (starts_picture(unit)) {
             expected.push_back(1); // the hash
-        } else if (type_of(unit) < 32) {
+        } else if (is_slice(unit)) {
             host.push(stream_bytes{0, 0, 1, 39 << 1, 1, 130, 1, 0x80, 0x80});
             ++expected.back();
         }

@@ -10,8 +10,6 @@ namespace {
 
 constexpr char stream_name[] = "intra_only_strong_smoothing.hevc"; // two pictures with one slice each
 
-constexpr uint32_t threadings[] = {HEVCIN_THREADING_OFF, HEVCIN_THREADING_PICTURES, HEVCIN_THREADING_REGIONS};
-
 std::atomic<int> damaged_pictures;
 std::vector<int> damage, order; // of each picture, as it is put out
 
@@ -58,7 +56,7 @@ TEST(damaged_picture, is_put_out_as_far_as_it_was_decoded_and_reported_once) {
     const auto [begin, end] = find_unit(sound_data, idr);
     auto cut_data = sound_data;
     cut_data.erase(cut_data.begin() + (begin + end) / 2, cut_data.begin() + end);
-    for (const uint32_t threading : threadings) {
+    for (const uint32_t threading : all_threadings) {
         const auto pictures = decode(cut_data, threading);
         EXPECT_EQ(damaged_pictures, 1);
         EXPECT_EQ(damage, (std::vector{1, 0}));
@@ -114,7 +112,7 @@ TEST(damaged_picture, loses_the_damaged_region) {
             for (size_t x = 0; x < sound[y].size(); ++x) lost += expected[0][y][x] != sound[y][x];
         EXPECT_GT(lost, 0u) << c.stream;
         EXPECT_LT(double(lost), c.lost * double(sound.size() * sound[0].size())) << c.stream;
-        for (const uint32_t threading : threadings)
+        for (const uint32_t threading : all_threadings)
             EXPECT_TRUE(decode(data, threading) == expected) << c.stream << ", threading " << threading;
     }
 }
@@ -125,7 +123,7 @@ TEST(damaged_picture, shows_the_one_that_it_refers_to) {
     const luma_rows first = decode(sound_data, HEVCIN_THREADING_OFF)[0];
     const luma_rows grey(first.size(), std::vector<uint8_t>(first[0].size(), 128));
     for (const bool predicted : {false, true})
-        for (const uint32_t threading : threadings) {
+        for (const uint32_t threading : all_threadings) {
             auto data = sound_data;
             const auto [begin, end] = find_unit(data, predicted ? trail_r : idr);
             data.erase(data.begin() + begin + 20, data.begin() + end); // the header stays
@@ -141,7 +139,7 @@ TEST(damaged_picture, ends_the_order_before_it_when_all_of_it_is_lost) {
     const auto [begin, end] = find_unit(data, idr);
     data.insert(data.end(), data.begin(), data.begin() + size);
     data.erase(data.begin() + size + begin, data.begin() + size + end);
-    for (const uint32_t threading : threadings) {
+    for (const uint32_t threading : all_threadings) {
         decode(data, threading, HEVCIN_OPTION_OUTPUT_ORDER);
         EXPECT_EQ(order, (std::vector{0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 1, 2, 3, 4, 5, 6, 7, 8, 9})) << threading;
     }

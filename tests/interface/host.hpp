@@ -1,15 +1,13 @@
 // A host for tests: all services, counted, and a stream object that closes itself.
 #pragma once
 
+#include "../stream_units.hpp"
+
 #include "hevcin.h"
 
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
-#include <fstream>
-#include <iterator>
-#include <string>
-#include <vector>
 
 // Allocations that are out, and how many more succeed (negative: all).
 inline std::atomic<int> blocks_out, allocations_left;
@@ -30,10 +28,8 @@ inline void* counted_memory(const char* name) {
     return nullptr;
 }
 
-inline std::vector<uint8_t> read_stream(const std::string& name) {
-    std::ifstream file(HEVCIN_STREAMS "/" + name, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
+inline constexpr uint32_t all_threadings[] = {HEVCIN_THREADING_OFF, HEVCIN_THREADING_PICTURES,
+                                              HEVCIN_THREADING_REGIONS};
 
 class host {
 public:

@@ -237,25 +237,16 @@ TEST(push, goes_on_after_an_error_and_tells_the_reason) {
     EXPECT_TRUE(host.next_picture(read_stream("hash_crc.hevc")));
 }
 
-// The units of a stream with one of these types are left out.
 TEST(push, tells_which_parameter_set_is_missing) {
-    const auto data = read_stream("order_sub_layers.hevc");
-    const auto without = [&](int type) {
-        std::vector<uint8_t> rest;
-        bool keep = true;
-        for (size_t i = 0; i < data.size(); ++i) {
-            if (i + 3 < data.size() && !data[i] && !data[i + 1] && data[i + 2] == 1)
-                keep = data[i + 3] >> 1 != type;
-            if (keep) rest.push_back(data[i]);
-        }
-        return rest;
-    };
     for (const auto& [type, name] : {std::pair{32, "VPS"}, {33, "SPS"}, {34, "PPS"}}) {
+        stream_units units = units_of("order_sub_layers.hevc");
+        std::erase_if(units, [type](const stream_bytes& unit) { return type_of(unit) == type; });
+        const stream_bytes data = joined(units);
         host host(find_reasons);
         for (int stream = 0; stream < 2; ++stream) {
             reasons.clear();
             host.command(CMD_START);
-            EXPECT_FALSE(host.next_picture(without(type)));
+            EXPECT_FALSE(host.next_picture(data));
             EXPECT_EQ(reasons,
                       "ERROR: The " + std::string(name) + " that slices refer to is missing or was refused.");
             host.command(CMD_RESET);
@@ -460,8 +451,7 @@ TEST(callbacks, may_not_change_the_stream) {
         return std::strstr(name, "_callback") ? reinterpret_cast<void*>(callback) : nullptr;
     };
     const auto data = read_stream("order_sub_layers.hevc");
-    for (const uint32_t threading :
-         {HEVCIN_THREADING_OFF, HEVCIN_THREADING_PICTURES, HEVCIN_THREADING_REGIONS}) {
+    for (const uint32_t threading : all_threadings) {
         refused = let_through = 0;
         host plain, host(services);
         calling = &host;

@@ -73,8 +73,7 @@ TEST(memory, comes_from_the_host) {
     const auto data = read_stream("wavefront_entry_points.hevc");
     allocations_left = -1;
     const host first; // has brought what all decoders of a process share
-    for (const uint32_t threading :
-         {HEVCIN_THREADING_OFF, HEVCIN_THREADING_PICTURES, HEVCIN_THREADING_REGIONS}) {
+    for (const uint32_t threading : all_threadings) {
         const size_t before = bytes_past_the_host;
         {
             host host(counted_memory);

@@ -57,8 +57,7 @@ TEST(threading, lets_decoders_run_side_by_side_and_seek) {
         start(host, HEVCIN_THREADING_OFF, 1);
         const auto expected = play(host, data);
         ASSERT_GT(expected.size(), 1u);
-        for (const uint32_t threading :
-             {HEVCIN_THREADING_OFF, HEVCIN_THREADING_PICTURES, HEVCIN_THREADING_REGIONS})
+        for (const uint32_t threading : all_threadings)
             for (const uint32_t threads : {1, 3})
                 hosts.emplace_back(seek_about, data, expected, threading, threads);
     }

@@ -9,34 +9,6 @@
 
 namespace {
 
-using unit = std::vector<uint8_t>; // with its start code
-using stream_units = std::vector<unit>;
-
-enum : int { vps = 32, pps = 34 };
-const unit access_unit_delimiter{0, 0, 1, 35 << 1, 1, 0x50}, end_of_sequence{0, 0, 1, 36 << 1, 1};
-
-int type_of(const unit& u) { return u[3] >> 1; }
-bool is_slice(const unit& u) { return type_of(u) < vps; }
-bool starts_picture(const unit& u) { return is_slice(u) && u[5] >> 7; }
-
-stream_units units_of(const std::string& name) {
-    const auto data = read_stream(name);
-    constexpr uint8_t start_code[] = {0, 0, 1};
-    stream_units units;
-    for (auto at = std::search(data.begin(), data.end(), start_code, start_code + 3); at != data.end();) {
-        const auto next = std::search(at + 3, data.end(), start_code, start_code + 3);
-        units.emplace_back(at, next);
-        at = next;
-    }
-    return units;
-}
-
-std::vector<uint8_t> joined(const stream_units& units) {
-    std::vector<uint8_t> data;
-    for (const unit& u : units) data.insert(data.end(), u.begin(), u.end());
-    return data;
-}
-
 std::atomic<int> damaged_pictures;
 
 void* find_service(const char* name) {
@@ -56,8 +28,6 @@ std::vector<luma_rows> decode(const stream_units& units, uint32_t threading,
     return play(host, joined(units));
 }
 
-constexpr uint32_t all_modes[] = {HEVCIN_THREADING_OFF, HEVCIN_THREADING_PICTURES, HEVCIN_THREADING_REGIONS};
-
 double mean_square_error(const luma_rows& a, const luma_rows& b) {
     double sum = 0;
     for (size_t y = 0; y < a.size(); ++y)
@@ -67,9 +37,9 @@ double mean_square_error(const luma_rows& a, const luma_rows& b) {
 
 // The same units, each followed by what `behind` adds.
 stream_units add_units(stream_units units,
-                       const std::function<void(stream_units& out, const unit&)>& behind) {
+                       const std::function<void(stream_units& out, const stream_bytes&)>& behind) {
     stream_units out;
-    for (const unit& u : units) {
+    for (const stream_bytes& u : units) {
         out.push_back(u);
         behind(out, u);
     }
@@ -77,46 +47,40 @@ stream_units add_units(stream_units units,
 }
 
 stream_units repeat_slices(stream_units units) {
-    return add_units(units, [](stream_units& out, const unit& u) {
+    return add_units(units, [](stream_units& out, const stream_bytes& u) {
         if (is_slice(u) && !(starts_picture(u) && type_of(u) >= 16)) out.push_back(u);
     });
 }
 
 stream_units repeat_pps_behind_slices(stream_units units) {
-    unit last;
-    return add_units(units, [last](stream_units& out, const unit& u) mutable {
-        if (type_of(u) == pps) last = u;
+    stream_bytes last;
+    return add_units(units, [last](stream_units& out, const stream_bytes& u) mutable {
+        if (type_of(u) == 34) last = u;
         if (is_slice(u)) out.push_back(last);
     });
 }
 
 // Announces a second layer and puts it behind each slice.
 stream_units add_layer(stream_units units) {
-    for (unit& u : units)
-        if (type_of(u) == vps) u[6] |= 0x10; // vps_max_layers_minus1
-    return add_units(units, [](stream_units& out, const unit& u) {
+    for (stream_bytes& u : units)
+        if (type_of(u) == 32) u[6] |= 0x10; // vps_max_layers_minus1
+    return add_units(units, [](stream_units& out, const stream_bytes& u) {
         if (!is_slice(u)) return;
         out.push_back(u);
         out.back()[4] |= 1 << 3; // nuh_layer_id
     });
 }
 
-// Puts `separator` in the place of the slice that starts a picture.
-template <int Picture> stream_units lose_first_slice(stream_units units, const unit& separator) {
-    auto first = std::find_if(units.begin(), units.end(), starts_picture);
-    for (int i = 0; i < Picture; ++i) first = std::find_if(first + 1, units.end(), starts_picture);
-    *first = separator;
+// Puts `separator` in the place of the slice that starts the third picture.
+stream_units lose_first_slice(stream_units units, const stream_bytes& separator) {
+    units[picture_at(units, 2)] = separator;
     return units;
 }
-template <int Picture> stream_units behind_nothing(stream_units units) {
-    return lose_first_slice<Picture>(units, {0, 0, 1});
+stream_units lose_behind_nothing(stream_units units) { return lose_first_slice(units, {0, 0, 1}); }
+stream_units lose_behind_delimiter(stream_units units) {
+    return lose_first_slice(units, {0, 0, 1, 35 << 1, 1, 0x50});
 }
-template <int Picture> stream_units behind_delimiter(stream_units units) {
-    return lose_first_slice<Picture>(units, access_unit_delimiter);
-}
-template <int Picture> stream_units behind_end(stream_units units) {
-    return lose_first_slice<Picture>(units, end_of_sequence);
-}
+stream_units lose_behind_end(stream_units units) { return lose_first_slice(units, {0, 0, 1, 36 << 1, 1}); }
 
 } // namespace
 
@@ -125,23 +89,22 @@ TEST(units, cost_only_the_pictures_that_lack_them) {
         const char* name;
         const char* stream;
         stream_units (*edit)(stream_units);
-        int lost_picture; // -1: none
+        bool loses_third_picture = false;
     } cases[] = {
-        {"another layer", "slices_dependent_segments.hevc", add_layer, -1},
-        {"a PPS between slices", "slices_dependent_segments.hevc", repeat_pps_behind_slices, -1},
-        {"a PPS between slices with tiles", "tiles_slices_dependent_segments.hevc", repeat_pps_behind_slices,
-         -1},
-        {"every slice twice", "slices_dependent_segments.hevc", repeat_slices, -1},
-        {"a lost first slice behind a delimiter", "slices_intra.hevc", behind_delimiter<2>, 2},
-        {"a lost first slice behind an end", "slices_intra.hevc", behind_end<2>, 2},
-        {"a lost first slice behind nothing", "slices_intra.hevc", behind_nothing<2>, 2},
+        {"another layer", "slices_dependent_segments.hevc", add_layer},
+        {"a PPS between slices", "slices_dependent_segments.hevc", repeat_pps_behind_slices},
+        {"a PPS between slices with tiles", "tiles_slices_dependent_segments.hevc", repeat_pps_behind_slices},
+        {"every slice twice", "slices_dependent_segments.hevc", repeat_slices},
+        {"a lost first slice behind a delimiter", "slices_intra.hevc", lose_behind_delimiter, true},
+        {"a lost first slice behind an end", "slices_intra.hevc", lose_behind_end, true},
+        {"a lost first slice behind nothing", "slices_intra.hevc", lose_behind_nothing, true},
     };
     for (const auto& c : cases) {
         const auto units = units_of(c.stream);
         auto expected = decode(units, HEVCIN_THREADING_OFF);
         ASSERT_GT(expected.size(), 4u);
-        if (c.lost_picture >= 0) expected.erase(expected.begin() + c.lost_picture);
-        for (const uint32_t threading : all_modes)
+        if (c.loses_third_picture) expected.erase(expected.begin() + 2);
+        for (const uint32_t threading : all_threadings)
             EXPECT_EQ(decode(c.edit(units), threading), expected) << c.name << ", threading " << threading;
     }
 }
@@ -150,10 +113,9 @@ TEST(units, cost_only_the_pictures_that_lack_them) {
 TEST(units, leave_similar_pictures_where_one_is_lost) {
     auto units = units_of("encoder_wavefront_weighted.hevc");
     auto sound = decode(units, HEVCIN_THREADING_OFF);
-    const auto first = std::find_if(units.begin(), units.end(), starts_picture);
-    units.erase(std::find_if(first + 1, units.end(), starts_picture));
+    units.erase(units.begin() + ptrdiff_t(picture_at(units, 1)));
     sound.erase(sound.begin() + 5);
-    for (const uint32_t threading : all_modes) {
+    for (const uint32_t threading : all_threadings) {
         const auto left = decode(units, threading);
         EXPECT_EQ(damaged_pictures, 10) << "those that refer to it";
         ASSERT_EQ(left.size(), sound.size());
