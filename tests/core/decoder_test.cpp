@@ -237,6 +237,26 @@ TEST_F(decoder_test, dependent_segments_go_on_with_their_own_slice) {
     EXPECT_EQ(host.pocs, pocs{0});
 }
 
+// An I slice and the delimiter behind it, so that it is read at once. PPS 1 has wavefronts.
+void push_picture(core_host& host, uint8_t type, unsigned pps, uint8_t poc) {
+    bit_writer header;
+    header.u(1, 1);                 // first_slice_segment_in_pic_flag
+    if (type == 20) header.u(1, 0); // no_output_of_prior_pics_flag
+    header.ue(pps);
+    header.ue(2); // slice_type
+    if (type != 20) {
+        header.u(8, poc);
+        header.u(4, 0b0110); // an empty reference picture set, no temporal motion vectors
+    }
+    header.u(2, 0); // no SAO
+    header.se(0);
+    if (pps) header.ue(0); // no entry points
+    stream_bytes unit = header.finish();
+    unit.push_back(0x80);
+    push_unit(host, type, unit);
+    push_unit(host, 35, {0x50});
+}
+
 int allocations_left = -1; // negative: all succeed
 
 void* limited_malloc(size_t size) {
@@ -258,32 +278,14 @@ TEST_F(decoder_test, no_picture_comes_out_in_the_sequence_behind_its_own) {
         push_unit(host, 34, write_pps());
         push_unit(host, 34,
                   write_pps({{"pps_pic_parameter_set_id", 1}, {"entropy_coding_sync_enabled_flag", 1}}));
-        const auto push_picture = [&host](uint8_t type, unsigned pps, uint8_t poc) {
-            bit_writer header;
-            header.u(1, 1); // first_slice_segment_in_pic_flag
-            if (type == 20) header.u(1, 0);
-            header.ue(pps);
-            header.ue(2); // I slice
-            if (type != 20) {
-                header.u(8, poc);
-                header.u(4, 0b0110); // an empty reference picture set, no temporal motion vectors
-            }
-            header.u(2, 0); // no SAO
-            header.se(0);
-            if (pps) header.ue(0); // no entry points
-            stream_bytes unit = header.finish();
-            unit.push_back(0x80);
-            push_unit(host, type, unit);
-            push_unit(host, 35, {0x50});
-        };
-        push_picture(20, 0, 0);
-        push_picture(1, 0, 20);
-        push_picture(1, 0, 10);
+        push_picture(host, 20, 0, 0);
+        push_picture(host, 1, 0, 20);
+        push_picture(host, 1, 0, 10);
         allocations_left = enough;
-        push_picture(1, 1, 15);
+        push_picture(host, 1, 1, 15);
         allocations_left = -1;
-        push_picture(20, 0, 0);
-        for (uint8_t poc = 1; poc < 5; ++poc) push_picture(1, 0, poc);
+        push_picture(host, 20, 0, 0);
+        for (uint8_t poc = 1; poc < 5; ++poc) push_picture(host, 1, 0, poc);
         host.finish();
         lost = host.errors[HEVCIN_ERROR_MEMORY] != 0;
         EXPECT_EQ(host.pocs, lost ? (pocs{0, 10, 20, 0, 1, 2, 3, 4}) : (pocs{0, 10, 15, 20, 0, 1, 2, 3, 4}))
@@ -302,16 +304,7 @@ TEST_F(decoder_test, absurd_output_limits) {
     push_unit(host, 34, write_pps());
     pocs expected(200);
     std::iota(expected.begin(), expected.end(), 0);
-    for (const int poc : expected) {
-        bit_writer header;
-        header.u(2, 3); // first_slice_segment_in_pic_flag, slice_pic_parameter_set_id 0
-        header.ue(2);   // I slice
-        header.u(8, uint8_t(poc ^ 1));
-        header.u(7, 0b0110001); // an empty reference picture set, no temporal motion vectors, no SAO
-        stream_bytes unit = header.finish();
-        unit.push_back(0x80);
-        push_unit(host, 1, unit);
-    }
+    for (const int poc : expected) push_picture(host, 1, 0, uint8_t(poc ^ 1));
     host.finish();
     EXPECT_EQ(host.pocs, expected);
 }
