@@ -10,6 +10,34 @@ namespace hevc::decoder::pipeline {
 
 using namespace dec_hevc_core;
 
+namespace {
+
+// A slice segment and its first CTU in tile scan.
+struct segment_start {
+    uint32_t segment, ctu;
+};
+
+// Behind the slice that a segment belongs to.
+segment_start next_slice(const coding_tree_c& tree, uint32_t segment) {
+    const Segments& segments = tree.segments;
+    const uint32_t slice = segments.slice_of_segment[segment];
+    return {segments.first_segment_of_slice[slice + 1],
+            tree.tiles->to_tile_scan(segments.by_slice.ends[slice])};
+}
+
+// Behind a segment whose data reach up to `ctu`. Dependent segments that begin before are of the next
+// picture, whose first one is lost.
+segment_start next_segment(const coding_tree_c& tree, uint32_t segment, uint32_t ctu) {
+    const segment_start end = next_slice(tree, segment);
+    while (++segment < end.segment) {
+        const uint32_t start = tree.tiles->to_tile_scan(tree.segments.by_segment.starts[segment]);
+        if (start >= ctu) return {segment, start};
+    }
+    return end;
+}
+
+} // namespace
+
 region_decoder::region_decoder(const param_set_refs& refs)
     : decoder_(make_ctu_decoder(refs.decoder->memory(), *refs.sps, entropy_)),
       filter_(Filter::make_ctu_filter(refs.decoder->memory(), refs.sps->BitDepthY, refs.sps->BitDepthC)) {}
@@ -22,9 +50,10 @@ void region_decoder::decode(picture_regions& regions, uint32_t index) noexcept {
     place next{region.first, regions.start_of(region)};
     while (!run_guarded_noexcept([&] { decode_segments(regions, region, next); })) {
         regions.picture().mark(picture_state::damaged);
-        const uint32_t lost = next.ctu, slice = tree.segments.slice_of_segment[next.at.segment];
-        next.ctu = std::min(tree.tiles->to_tile_scan(tree.segments.by_slice.ends[slice]), region.end);
-        next.at = {.segment = tree.segments.first_segment_of_slice[slice + 1], .substream_ended = false};
+        const segment_start sound = next_slice(tree, next.at.segment);
+        const uint32_t lost = next.ctu;
+        next.ctu = std::min(sound.ctu, region.end);
+        next.at = {.segment = sound.segment, .substream_ended = false};
         replace_ctus(regions, lost, next.ctu);
     }
 }
@@ -45,31 +74,21 @@ void region_decoder::decode_segments(picture_regions& regions, const picture_reg
             entropy_.cabac.contexts = *regions.contexts_of_row(region.index - 1);
         }
 
-        const Segments& segments = tree.segments;
-        const uint32_t slice = segments.slice_of_segment[at.segment];
-        const uint32_t slice_end = tree.tiles->to_tile_scan(segments.by_slice.ends[slice]);
-        const uint32_t end = std::min(slice_end, region.end);
+        const uint32_t end = std::min(next_slice(tree, at.segment).ctu, region.end);
         while (ctu < end && !at.segment_ended) {
             if (wavefront) wait_for_row_above(regions, ctu);
             at.segment_ended = decode_ctu(regions, tree.tiles->to_raster(ctu));
             ctu++;
         }
-        // Dependent segments that begin before it has ended are of the next picture, whose first one is lost.
-        uint32_t following = at.segment + 1;
-        const uint32_t end_of_slice = segments.first_segment_of_slice[slice + 1];
-        const auto start = [&] {
-            return following == end_of_slice
-                       ? slice_end
-                       : tree.tiles->to_tile_scan(segments.by_segment.starts[following]);
-        };
-        while (start() < ctu) following++;
-        if (at.segment_ended != (ctu == start())) throw_bitstream_error(); // or the data are damaged
+        // A segment ends where the next one begins, and nowhere else.
+        const segment_start following = next_segment(tree, at.segment, ctu);
+        if (at.segment_ended != (ctu == following.ctu)) throw_bitstream_error();
         if (regions.division != picture_division::plain && ctu == region.end) {
             at.substream_ended = true;
             if (!at.segment_ended && !entropy_.cabac.decode_terminate())
                 throw_bitstream_error(); // end_of_subset_one_bit
         }
-        if (at.segment_ended) at.segment = following;
+        if (at.segment_ended) at.segment = following.segment;
     }
 }
 
