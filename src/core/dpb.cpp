@@ -55,13 +55,13 @@ dpb_c::dpb_c(const allocator_pair& memory)
 void dpb_c::begin_sequence(const param_set_refs& first) {
     const std::lock_guard lock(mutex_);
     memory_is_short_ = false;
-    size_pool(first);
+    adopt_sps(first);
     // Pictures still wait when the one before this was lost for lack of memory.
     if (first.picture->is(picture_state::no_rasl_output)) end_sequence(*first.picture);
     apply_reference_set(first);
 }
 
-void dpb_c::size_pool(const param_set_refs& refs) {
+void dpb_c::adopt_sps(const param_set_refs& refs) {
     const sps_t& sps = *refs.sps;
     const dec_settings_t& settings = refs.decoder->settings();
     const picture_c::output_limits limits(sps, refs.decoder->temporal_layers());
@@ -93,7 +93,7 @@ void dpb_c::begin_picture(picture_c& picture, const param_set_refs& following) {
     const std::lock_guard lock(mutex_);
     if (following.complete()) {
         following.picture->output_by_poc = picture.output_by_poc;
-        if (following.sps != picture.sps) size_pool(following);
+        if (following.sps != picture.sps) adopt_sps(following);
     }
     // A skipped picture has no samples that others could refer to.
     if (!picture.is(picture_state::skipped) && references_.size() < 2 * max_pictures)
@@ -203,7 +203,7 @@ void dpb_c::bump(picture_ref picture, const param_set_refs& following) {
     if (picture->is(picture_state::not_output)) {
         picture.reset();
     } else {
-        // Later ones by their POC have been put out: it has begun anew, and the IRAP picture there is lost.
+        // Later POCs have been put out already, so they count anew: the IRAP picture in between is lost.
         if (picture->poc < last_output_poc_ && picture->is(picture_state::lacks_reference)) output_all();
         for (waiting_picture& waiting : window_) waiting.latency += waiting.poc > picture->poc;
         window_.push_back({picture->poc, decode_number, 0});

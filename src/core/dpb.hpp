@@ -90,7 +90,8 @@ private:
         unsigned latency; // PicLatencyCount
     };
 
-    void size_pool(const param_set_refs& refs);
+    // Room for its pictures, and the output order that the host wants by now.
+    void adopt_sps(const param_set_refs& refs);
     void apply_reference_set(const param_set_refs& refs);
     bool is_waiting(uint32_t decode_number) const;
     void output_next();

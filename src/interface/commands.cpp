@@ -48,7 +48,8 @@ hevc_dec_wrapper::visible_sets hevc_dec_wrapper::current_sets() const {
 uint32_t hevc_dec_wrapper::get_frame(frame_record& out) {
     const picture_frame_info* frame = held_frame();
     if (!frame || !started_) return HEVCIN_COMMAND_FAILED;
-    // Hosts may take pictures into some records in turn.
+    // A record as an earlier call left it names our own planes, and a copy would go into pictures that others
+    // refer to. Hosts may use several in turn.
     const bool comes_back =
         std::ranges::any_of(native_frames_, [&](const frame_record& f) { return same_request(out, f); });
     if (out.fourcc == 0 || comes_back) {

@@ -71,7 +71,7 @@ bool hevc_dec_wrapper::start() {
     return true;
 }
 
-// Has the host nothing to look at yet?
+// Brings the status word up to date. True while the host has nothing to look at there.
 bool hevc_dec_wrapper::may_go_on() {
     if (error_latch_.exchange(false)) status_ |= HEVCIN_STATUS_ERROR;
     if (status_ & HEVCIN_STATUS_ERROR) return false;

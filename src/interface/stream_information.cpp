@@ -73,6 +73,7 @@ void describe_sequence(const sps_t& sps, sequence_info& out) {
     out.height = size.height;
     const bool has_ratio = sps.vui_parameters_present_flag && sps.vui.aspect_ratio_info_present_flag;
     out.aspect_ratio_idc = has_ratio ? sps.vui.aspect_ratio_idc : 0;
+    // Constants that hosts may look for.
     out.reserved12 = 0;
     out.reserved16 = 0x3FFFF;
     out.reserved20 = 1;
