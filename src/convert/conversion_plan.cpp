@@ -225,9 +225,9 @@ private:
             return (c ? picture.chroma_siting : picture.luma_siting).*direction;
         };
         const int ratio = std::max(from, to) / std::min(from, to);
-        const double shift = ratio * siting(destination_) - siting(source_);
-        if (from > to) return shift + (ratio - 1) / (2.0 * ratio);
-        return shift + (ratio == 4) - (ratio - 1) / 2.0;
+        // The first of more samples counts from its input, one for some inputs from that before their middle.
+        const double centred = from > to ? (1.0 / ratio - 1) / 2 : 0.5;
+        return ratio * siting(destination_) - siting(source_) - centred;
     }
 
     // Changes the factor by which a component has fewer rows. The options may have all components pass here.
