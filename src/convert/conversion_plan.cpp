@@ -289,9 +289,9 @@ private:
         if (model_ != yuv) return false;
         const component_plane& luma = components_[0];
         if (options_.brightness)
-            add_stage<brightness_stage>(0, luma, component_plane(luma), options_.brightness);
+            add_stage<luma_stage>(0, luma, luma, luma_change::brightness(options_.brightness, luma.depth));
         if (options_.sharpness)
-            add_stage<sharpness_stage>(0, luma, component_plane(luma), options_.sharpness);
+            add_stage<luma_stage>(0, luma, luma, luma_change::sharpness(options_.sharpness, luma.depth));
         return true;
     }
 

@@ -116,41 +116,19 @@ private:
     const resampling_filter::vertical_row row_;
 };
 
-class brightness_stage final : public conversion_stage {
+class luma_stage final : public conversion_stage {
 public:
-    brightness_stage(const allocator_pair& memory, const component_plane& in, int percent)
-        : conversion_stage(memory),
-          in_(in),
-          change_(luma_change::brightness(percent, in.depth)),
-          row_(brightness_row_of(in.depth)) {}
+    luma_stage(const allocator_pair& memory, const component_plane& in, const luma_change& change)
+        : conversion_stage(memory), in_(in), change_(change) {}
 
     void make_row(slice_rows& rows, int y, uint8_t* const* out) const override {
-        row_(out[0], rows.row(in_.plane, y), in_.width, change_);
+        change_.row(out[0], {rows.row(in_.plane, y - 1), rows.row(in_.plane, y), rows.row(in_.plane, y + 1)},
+                    in_.width, change_);
     }
 
 private:
     const component_plane in_;
     const luma_change change_;
-    const brightness_row row_;
-};
-
-class sharpness_stage final : public conversion_stage {
-public:
-    sharpness_stage(const allocator_pair& memory, const component_plane& in, int percent)
-        : conversion_stage(memory),
-          in_(in),
-          change_(luma_change::sharpness(percent, in.depth)),
-          row_(sharpness_row_of(in.depth)) {}
-
-    void make_row(slice_rows& rows, int y, uint8_t* const* out) const override {
-        row_(out[0], {rows.row(in_.plane, y - 1), rows.row(in_.plane, y), rows.row(in_.plane, y + 1)},
-             in_.width, change_);
-    }
-
-private:
-    const component_plane in_;
-    const luma_change change_;
-    const sharpness_row row_;
 };
 
 // Exchanges the rows of each pair. A last row without a partner stays.

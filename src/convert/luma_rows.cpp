@@ -6,9 +6,10 @@
 
 namespace {
 
-template <class Sample> void brighten(uint8_t* out, const uint8_t* in, int count, const luma_change& change) {
-    const auto [amount, white] = change;
-    const auto* from = reinterpret_cast<const Sample*>(in);
+template <class Sample>
+void brighten(uint8_t* out, const std::array<const uint8_t*, 3>& in, int count, const luma_change& change) {
+    const int amount = change.amount, white = change.white;
+    const auto* from = reinterpret_cast<const Sample*>(in[1]);
     for (int x = 0; x < count; ++x)
         one_sample::store<Sample>(out + x * sizeof(Sample),
                                   std::clamp(one_sample::load(from + x) + amount, 0, white));
@@ -40,13 +41,10 @@ luma_change luma_change::brightness(int percent, int depth) {
     const int white = (1 << depth) - 1;
     return {static_cast<int>(static_cast<float>(white >> 1) *
                              static_cast<float>(std::clamp(percent, -100, 100)) / 100),
-            white};
+            white, depth > 8 ? brighten<uint16_t> : brighten<uint8_t>};
 }
 
 luma_change luma_change::sharpness(int percent, int depth) {
     return {static_cast<int>(static_cast<float>(std::clamp(percent, -100, 300)) * 0.32f + 0.5f),
-            (1 << depth) - 1};
+            (1 << depth) - 1, depth > 8 ? sharpen<uint16_t> : sharpen<uint8_t>};
 }
-
-brightness_row brightness_row_of(int depth) { return depth > 8 ? brighten<uint16_t> : brighten<uint8_t>; }
-sharpness_row sharpness_row_of(int depth) { return depth > 8 ? sharpen<uint16_t> : sharpen<uint8_t>; }
