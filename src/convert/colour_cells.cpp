@@ -1,12 +1,10 @@
 // Between YUV and RGB, from and to floats, and between two descriptions of colours.
 #include "convert/cell_lists.hpp"
-#include "convert/colour_rows.hpp"
 
 namespace {
 
 using enum colour_model;
 using enum packing_t;
-using u8 = uint8_t;
 using u16 = uint16_t;
 
 using yuv_planes = planes_of<vuya_pixels>;
@@ -31,12 +29,10 @@ using deep_rgb = planes_of<packed<rgb, b64a, whole_samples<u16, "BGRA">>>;
 using rgb30be_pixels = packed<rgb, rgb30be, bit_fields<u16, uint32_t, bits<10, 10, 10>, "0RGB", true>>;
 
 constexpr auto cells = join(
-    std::array<conversion_cell, 4>{{{yuv_planes::end, yuv_planes::end, 8, {matrix_row<u8>}},
-                                    {yuv_planes::end, yuv_planes::end, 16, {matrix_row<u16>}},
-                                    {rgb_planes::end, rgb_planes::end, 8, {matrix_row<u8>}},
-                                    {rgb_planes::end, rgb_planes::end, 16, {matrix_row<u16>}}}},
     change_model_to_and_from(all_rgb_pixels(), yuv_planes()),
     std::array{
+        real<other_real_colours, yuv_planes, yuv_planes>(), real<other_real_colours, deep_yuv, deep_yuv>(),
+        real<other_real_colours, rgb_planes, rgb_planes>(), real<other_real_colours, deep_rgb, deep_rgb>(),
         change_model<rgb_planes, yuv_planes>(), change_model<yuv_planes, rgb_planes>(),
         real<real_rgb_of_yuv, deep_yuv, deep_rgb>(), real<real_yuv_of_rgb, deep_rgb, deep_yuv>(),
         real<real_rgb_of_yuv, deep_yuv, rgb30be_pixels>(), real<real_yuv_of_rgb, rgb30be_pixels, deep_yuv>(),

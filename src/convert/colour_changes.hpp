@@ -109,6 +109,23 @@ private:
     const rgb_to_yuv to_yuv_;
 };
 
+// Within one colour model, to other primaries or luma weights.
+class other_real_colours {
+public:
+    explicit other_real_colours(const colour_parameters& colours) : planes_(colours.planes) {}
+
+    template <class Lane> LANE_INLINE real_colours<Lane> change(const real_colours<Lane>& in) const {
+        const auto plane = [&](const plane_matrix& m) LANE_INLINE_LAMBDA {
+            const auto [first, second, third] = m.factors;
+            return Lane::clip(in[0] * first + m.base + in[1] * second + in[2] * third, m.black, m.white);
+        };
+        return {plane(planes_[0]), plane(planes_[1]), plane(planes_[2])};
+    }
+
+private:
+    const std::array<plane_matrix, 3> planes_;
+};
+
 class same_real_colours {
 public:
     explicit same_real_colours(const colour_parameters&) {}
