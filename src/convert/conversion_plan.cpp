@@ -21,7 +21,6 @@ format_layout planes_like(const format_layout& packed, colour_model model) {
     return planes;
 }
 
-// Whatever the levels of other pictures: real numbers lead from the black of luma to its white.
 bool is_full_range(const picture_format& picture) {
     return picture.full_range || picture.layout.model == xyz || picture.layout.packing == packing_t::y32f;
 }
@@ -47,13 +46,13 @@ public:
           wanted_colour_(format_.model == xyz ? source.colour : destination.colour) {
         for (int c = 0; c < 3; ++c) {
             const subsampling_t s = source.layout.subsampling(c);
-            components_[c] = {c,
-                              int(source.width / s.x),
-                              int(source.height / s.y),
-                              s,
-                              source.layout.bits(c),
-                              int(source.margins.top / s.y),
-                              int(source.margins.bottom / s.y)};
+            components_[c] = {.plane = c,
+                              .width = int(source.width / s.x),
+                              .height = int(source.height / s.y),
+                              .subsampling = s,
+                              .depth = source.layout.bits(c),
+                              .above = int(source.margins.top / s.y),
+                              .below = int(source.margins.bottom / s.y)};
         }
     }
 
@@ -94,7 +93,8 @@ public:
             const sample_levels range = levels(c, format_.depth);
             const bool neutral = model_ == yuv && c > 0;
             const subsampling_t s = format_.subsampling(c);
-            components_[c] = {no_plane, (width + s.x - 1) / s.x, 1, s, format_.depth};
+            components_[c] = {
+                .width = (width + s.x - 1) / s.x, .height = 1, .subsampling = s, .depth = format_.depth};
             add_flat(c, neutral ? 1 << (format_.depth - 1) : range.black);
         }
         const std::array<int, 3> picture = plan_.destination;
@@ -104,12 +104,13 @@ public:
     }
 
 private:
+    // Spares chroma the way where only luma is wanted.
     template <class Action> void for_each(Action action) {
         const int count = model_ == format_.model && !wants_new_colours() ? format_.components : 3;
         for (int c = 0; c < count; ++c) action(c);
     }
 
-    bool is_planar() const { return format_.packing == packing_t::planar; }
+    bool wants_planes() const { return format_.packing == packing_t::planar; }
     // Within one model; else they are part of the step between two.
     bool wants_new_colours() const {
         return model_ == format_.model && model_ != xyz && !mean_the_same(colour_, wanted_colour_);
@@ -129,13 +130,10 @@ private:
         const auto& [left, top, right, bottom] = source_.margins;
         for (int p = 0; p < source_planes; ++p) {
             const plane_shape_t& shape = source_.layout.planes[p];
-            if (p < source_.layout.plane_count)
-                plan_.planes.push_back({.row_bytes = int(shape.row_bytes(source_.width)),
-                                        .rows = int((source_.height + shape.rows - 1) / shape.rows),
-                                        .above = int(top / shape.rows),
-                                        .below = int(bottom / shape.rows)});
-            else
-                plan_.planes.push_back({});
+            plan_.planes.push_back({.row_bytes = int(shape.row_bytes(source_.width)),
+                                    .rows = int((source_.height + shape.rows - 1) / shape.rows),
+                                    .above = int(top / shape.rows),
+                                    .below = int(bottom / shape.rows)});
         }
     }
 
@@ -243,7 +241,7 @@ private:
             shape = {.weights = 5, .taps = from == to ? 3 : 4};
         } else {
             rows = mode == 2 ? filtered_rows::first_field : filtered_rows::second_field;
-            shape.shift = mode == 2 ? 0.5 : 0;
+            shape.shift = mode == 2 ? 0.5 : 0; // the second field lies half a row of its own lower
         }
         change_height(c, (component.height * from + to - 1) / to, component.depth, shape, rows);
         is_smooth_[c] = true;
@@ -295,27 +293,30 @@ private:
         return true;
     }
 
-    // The planes of a layout in one step from those that are given.
-    std::array<int, 3> add_cell(const conversion_cell& cell, const std::array<int, 3>& in,
-                                const format_layout& to, int width, int height) {
+    const colour_parameters& add_colours(const conversion_cell& cell, int depth) {
         plan_.colours.push_back(make_object<colour_parameters>(
             memory_, colour_change{.from = cell.from.model,
                                    .to = cell.to.model,
-                                   .depth = to.depth,
+                                   .depth = depth,
                                    .full_range = full_range_,
                                    .source = colour_,
                                    .destination = wanted_colour_,
                                    .real = is_real(cell.from.packing) || is_real(cell.to.packing),
                                    .rgb_follows_power = options_.rgb_transfer_mode != 0}));
-        if (cell.from.model != cell.to.model || cell.from == cell.to) colour_ = wanted_colour_;
+        const bool only_repacks = cell.from.model == cell.to.model && cell.from.packing != cell.to.packing;
+        if (!only_repacks) colour_ = wanted_colour_;
+        return *plan_.colours.back();
+    }
 
-        const colour_parameters& colours = *plan_.colours.back();
+    // The planes of a layout in one step from those that are given.
+    std::array<int, 3> add_cell(const conversion_cell& cell, const std::array<int, 3>& in,
+                                const format_layout& to, int width, int height) {
+        const colour_parameters& colours = add_colours(cell, to.depth);
         const bool needs_real = to.model == rgb ? colours.to_rgb.needs_real : colours.to_yuv.needs_real;
 
         std::array<int, 3> out{in[0], no_plane, no_plane};
         const int first = cell.luma_passes ? 1 : 0;
-        const conversion_plane& margins = plan_.planes[in[first]];
-        const auto [above, below] = std::pair(margins.above, margins.below);
+        const int above = plan_.planes[in[first]].above, below = plan_.planes[in[first]].below;
         for (int p = first; p < to.plane_count; ++p) {
             const plane_shape_t& shape = to.planes[p];
             out[p] = int(plan_.planes.size());
@@ -368,7 +369,7 @@ private:
     // The whole conversion, when only the order in memory differs or one step does it all.
     bool repack() {
         const format_layout& from = source_.layout;
-        if (from.packing == packing_t::planar || is_planar() || from.luma != format_.luma ||
+        if (from.packing == packing_t::planar || wants_planes() || from.luma != format_.luma ||
             from.chroma != format_.chroma || source_.width != destination_.width ||
             source_.height != destination_.height || full_range_ != wants_full_range_ ||
             wants_new_colours() || has_oblong_chroma() || changes_luma() || options_.vertical_chroma_mode ||
@@ -403,9 +404,8 @@ private:
         const colour_model wanted = changes_luma() ? yuv : keeps_model ? model_ : format_.model;
         const bool may_pass_rgb = !changes_luma() || from.depth == 8; // deep RGB has no luma to change
         for (const colour_model model : {wanted, from.model}) {
-            way found{find_conversion(cell_end::of(from), from.depth, planes_of(model))};
-            if (!found && may_pass_rgb) found = find_way(cell_end::of(from), from.depth, planes_of(model));
-            if (!found) continue;
+            const way found = find_way(cell_end::of(from), from.depth, planes_of(model));
+            if (!found || (found.second && !may_pass_rgb)) continue;
             set_planes(add_way(found, all_source_planes(), planes_like(from, model), int(source_.width),
                                int(source_.height)));
             model_ = model;
@@ -426,7 +426,6 @@ private:
         set_planes(add_way(found, component_planes(), planar_layout(format_.model, uint8_t(luma.depth)),
                            luma.width, luma.height));
         model_ = format_.model;
-        colour_ = wanted_colour_;
         return true;
     }
 
@@ -435,7 +434,7 @@ private:
     }
     // Whether packing can change the colours, too. The levels of X'Y'Z' change after them.
     bool can_pack() const {
-        if (is_planar() || (model_ == xyz && !wants_full_range_)) return false;
+        if (wants_planes() || (model_ == xyz && !wants_full_range_)) return false;
         const way found = packing_way();
         return found && (!found.second || is_real(format_.packing) || format_.model == xyz);
     }
@@ -443,7 +442,7 @@ private:
     bool pack() { return pack(int(destination_.width), int(destination_.height)); }
     bool pack(int width, int height) {
         plan_.destination = component_planes();
-        if (is_planar()) return true;
+        if (wants_planes()) return true;
         const way found = packing_way();
         if (!found) return false;
         plan_.destination = add_way(found, component_planes(), format_, width, height);
