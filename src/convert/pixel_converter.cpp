@@ -14,19 +14,22 @@ namespace {
 
 constexpr uint32_t max_slices = 128;
 
-bool divides(subsampling_t factors, uint32_t width, uint32_t height) {
-    return width % factors.x == 0 && height % factors.y == 0;
+// Whether a cut there leaves all samples whole that several columns or rows share.
+bool cuts_no_sample(const format_layout& layout, int64_t x, int64_t y) {
+    const auto divides = [=](subsampling_t factors) { return x % factors.x == 0 && y % factors.y == 0; };
+    return divides(layout.luma) && divides(layout.chroma);
+}
+
+bool is_sound_size(const format_layout& layout, int64_t width, int64_t height) {
+    constexpr int64_t limit = std::numeric_limits<int>::max() / 16; // an int counts the bytes of any row
+    return width > 0 && height > 0 && width <= limit && height <= limit &&
+           cuts_no_sample(layout, width, height);
 }
 
 bool is_sound(const frame_descriptor& frame) {
     const picture_format& format = frame.format;
     const format_layout& layout = format.layout;
-    constexpr uint32_t limit = std::numeric_limits<int>::max() / 2; // an int counts bytes of 16-bit samples
-    if (format.width == 0 || format.height == 0 || format.width > limit || format.height > limit)
-        return false;
-    if (!divides(layout.luma, format.width, format.height) ||
-        !divides(layout.chroma, format.width, format.height))
-        return false;
+    if (!is_sound_size(layout, format.width, format.height)) return false;
     for (int plane = 0; plane < layout.plane_count; ++plane) {
         const auto room = static_cast<uint64_t>(std::abs(int64_t{frame.strides[plane]}));
         if (!frame.planes[plane] || layout.planes[plane].row_bytes(format.width) > room) return false;
@@ -40,17 +43,11 @@ bool has_sound_numbers(const picture_format& format) {
            is_place(format.chroma_siting.x) && is_place(format.chroma_siting.y);
 }
 
-// Moves the frame to another first column and row, and gives it another size. False when that cuts a group of
-// samples.
+// Moves the frame to another first column and row, and gives it another size. False when that leaves no
+// picture or cuts a group of samples.
 bool move(frame_descriptor& frame, int64_t left, int64_t top, int64_t width, int64_t height) {
-    constexpr int64_t limit = std::numeric_limits<int>::max() / 2;
     const format_layout& layout = frame.format.layout;
-    if (width <= 0 || height <= 0 || width > limit || height > limit) return false;
-    const auto cuts = [](subsampling_t factors, int64_t x, int64_t y) {
-        return x % factors.x || y % factors.y;
-    };
-    for (const subsampling_t factors : {layout.luma, layout.chroma})
-        if (cuts(factors, left, top) || cuts(factors, width, height)) return false;
+    if (!is_sound_size(layout, width, height) || !cuts_no_sample(layout, left, top)) return false;
     for (int plane = 0; plane < layout.plane_count; ++plane) {
         const plane_shape_t& shape = layout.planes[plane];
         // The last group of a row may be begun only.
