@@ -12,7 +12,7 @@ struct luma_weights {
 
 luma_weights weights_of(const colour_description& colour) {
     switch (colour.matrix_code) {
-    case 1:
+    case 1: // what the primaries of System M lead to; the standard has 0.299 and 0.114
         return {0.2991, 0.1145};
     case 2:
         return {0.2124, 0.0866};

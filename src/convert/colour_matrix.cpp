@@ -9,7 +9,7 @@
 
 namespace {
 
-// Of fixed-point numbers. Unusual colours may ask for more, and for real numbers.
+// Of fixed-point numbers. Unusual colours may ask for more, and get real numbers.
 constexpr double largest_factor = 15;
 
 colour_factor factor_of(double real) {
@@ -78,6 +78,6 @@ rgb_to_yuv rgb_to_yuv::make(const matrix3& matrix, int depth, bool full_range) {
                       .chroma_white = static_cast<float>(levels(1).white),
                       .needs_real = reach > 2};
     result.luma = sum_of({&result.r, &result.g, &result.b}, 6);
-    result.chroma = sum_of({&result.b_to_cb, &result.r_to_cr}, reach > 1.001 ? 6 : 7);
+    result.chroma = sum_of({&result.b_to_cb, &result.r_to_cr}, reach > 1.001 ? 6 : 7); // 1, but for rounding
     return result;
 }

@@ -13,7 +13,7 @@ struct range_map {
     int shift;
     uint16_t out_black, out_range;
 
-    // Of one component; `neutral` is the middle of chroma, and stays it.
+    // Of one component. Chroma has a neutral sample in the middle, which stays there.
     struct range {
         sample_levels levels;
         int depth;

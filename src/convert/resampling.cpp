@@ -175,6 +175,7 @@ template <int Bits>
 resampling_filter::horizontal_row columns_of(const resampling_filter& filter, bool plain_rows) {
     const auto [in, out] = std::pair(filter.in, filter.out);
     const auto any_ratio = plain_rows ? filter_columns<Bits> : filter_columns_sse2<Bits>;
+    // Ratios that are known beforehand expect the taps where they are without a shift.
     for (int phase = 0; phase < out; ++phase)
         if (filter.phases[phase].first_tap != resampling_filter::first_tap(in, out, phase)) return any_ratio;
     if (in == 1 && out == 2)
@@ -194,20 +195,18 @@ resampling_filter::resampling_filter(const allocator_pair& memory, int in_size, 
       out(out_size / std::gcd(in_size, out_size)),
       levels(sample_range),
       phases(static_cast<size_t>(out), phase{}, memory),
-      quads(static_cast<size_t>(out / std::gcd(out, 4)), quad{}, memory) {
+      quads(static_cast<size_t>(std::lcm(out, 4) / 4), quad{}, memory) {
+    const auto centre_of = [&](int phase) {
+        return (2.0 * in * phase + in - out) / (2.0 * out) + shape.shift;
+    };
     const auto taps_of = [&](int phase) {
-        const double centre = (2.0 * in * phase + in - out) / (2.0 * out) + shape.shift;
-        return taps_at(centre - phases[phase].first_tap, shape);
+        return taps_at(centre_of(phase) - phases[phase].first_tap, shape);
     };
     const int limit = tap_depth > 8 ? 16384 : 64;
     shift = 16;
     for (int i = 0; i < out; ++i) {
-        // Shifts are multiples of an eighth or so: what remains of the centre is never close to a whole
-        // sample.
         int& first = phases[i].first_tap;
-        first = first_tap(in, out, i);
-        if (shape.shift != 0)
-            first = static_cast<int>(std::floor((2.0 * in * i + in - out) / (2.0 * out) + shape.shift)) - 1;
+        first = shape.shift == 0 ? first_tap(in, out, i) : static_cast<int>(std::floor(centre_of(i))) - 1;
         reach = std::max({reach, -first, first + tap_count - in});
         for (const double tap : taps_of(i))
             shift = std::min(shift, fixed_point_shift(tap, -limit, limit - 1));
