@@ -344,8 +344,6 @@ bool decoder_c::begin_picture() {
     refs.picture = next.get();
     refs.poc = slice_.PicOrderCntVal;
     refs.decode_number = decode_counter_++;
-    refs.nal_unit_type = type;
-    refs.slice_type = slice_.slice_type;
     const bool no_rasl_output = is_irap(type) && has_no_rasl_output(refs);
     refs.reference_set = no_rasl_output ? nullptr : slice_.ref_pic_set; // 8.3.2
     // A picture without memory is skipped, like others: the references that it drops make room for the next.
@@ -392,7 +390,7 @@ bool decoder_c::begin_picture() {
 // What comes before a CRA picture of the same sequence has its format and is put out before it. Where not,
 // streams have been cut and joined without an end of sequence unit in between.
 bool decoder_c::has_no_rasl_output(const param_set_refs& irap) const {
-    if (irap.nal_unit_type != cra || first_of_sequence_) return true;
+    if (nal_.nal_unit_type != cra || first_of_sequence_) return true;
     return current_ && (current_->format_changed(irap) ||
                         (irap.poc < current_->poc && !current_->is(picture_state::not_output)));
 }
@@ -402,7 +400,7 @@ void decoder_c::attach_user_data() {
         current_->user_data = *item;
         user_data_.pop();
     }
-    attach_identified(user_data2_, unit_position_, current_->first_slice_type == slice_b, last_user_data2_,
+    attach_identified(user_data2_, unit_position_, slice_.slice_type == slice_b, last_user_data2_,
                       current_->user_data2);
 }
 
@@ -413,19 +411,19 @@ bool decoder_c::submit_picture(const param_set_refs& following) {
 }
 
 bool decoder_c::should_skip(const picture_c& picture) const {
-    const uint8_t type = picture.nal_unit_type;
     if (!started_ || !picture.tree) return true;
     const Segments& segments = picture.tree->segments;
     if (segments.count() == 0) return true; // there was no memory for its first slice
+    const slice_header_t& first = segments[0].header;
+    const uint8_t type = first.nal.nal_unit_type;
     // RASL pictures of an IRAP picture with NoRaslOutputFlag refer to pictures that are not there (8.1.3).
     if ((type == rasl_n || type == rasl_r) && irap_no_rasl_output_ && picture.poc < irap_poc_) return true;
     // Higher temporal sub-layers may still predict from a sub-layer non-reference picture.
     const int highest_layer = std::min<int>(picture.sps->sps_max_sub_layers, temporal_layers_) - 1;
-    const bool unreferenced =
-        is_sub_layer_non_reference(type) && segments[0].header.nal.TemporalId >= highest_layer;
+    const bool unreferenced = is_sub_layer_non_reference(type) && first.nal.TemporalId >= highest_layer;
     switch (skip_mode_) {
     case HEVCIN_SKIP_UNREFERENCED_B:
-        return picture.first_slice_type == slice_b && unreferenced;
+        return first.slice_type == slice_b && unreferenced;
     case HEVCIN_SKIP_ALL_BUT_INTRA:
         for (uint32_t i = 0; i < segments.count(); ++i) // behind an I slice, others may come
             if (segments[i].header.slice_type != slice_i) return true;

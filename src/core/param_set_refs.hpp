@@ -20,8 +20,6 @@ struct param_set_refs {
     picture_c* picture = nullptr;                    // that they belong to
     int32_t poc = -1;
     uint32_t decode_number = 0;
-    uint8_t nal_unit_type = 0;
-    uint8_t slice_type = 0; // of the first slice: 0 B, 1 P, 2 I
 
     // Without all three sets the record describes no picture: the stream has ended.
     bool complete() const { return pps && sps && vps; }

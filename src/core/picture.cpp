@@ -110,8 +110,6 @@ void picture_c::prepare(const param_set_refs& refs) {
     bind(refs);
     poc = refs.poc;
     decode_number = refs.decode_number;
-    nal_unit_type = refs.nal_unit_type;
-    first_slice_type = refs.slice_type;
     no_padding = false;
     limits = output_limits(*sps, decoder.temporal_layers());
 

@@ -96,9 +96,7 @@ public:
 
     int32_t poc = 0;            // PicOrderCntVal
     uint32_t decode_number = 0; // position in decoding order
-    uint8_t nal_unit_type = 0;
-    uint8_t first_slice_type = 2; // 0 B, 1 P, 2 I
-    bool no_padding = false;      // no later picture predicts from this one: the filter leaves the margins
+    bool no_padding = false;    // no later picture predicts from this one: the filter leaves the margins
     output_limits limits;
     bool output_by_poc = false;     // its sequence began with this setting
     std::atomic<uint32_t> state{0}; // picture_state bits
