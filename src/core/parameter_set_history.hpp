@@ -29,7 +29,7 @@ public:
     // The newest set with this id, or null.
     Set* current(unsigned id) const { return id < Ids ? current_[id] : nullptr; }
     // The set received last; null once it has been dropped.
-    const Set* last_stored() const { return last_stored_; }
+    const Set* last_stored() const { return current_[last_id_]; }
 
     // A picture holds the sets that it is decoded with.
     void hold(const Set& set) { uses(set).fetch_add(1, std::memory_order_relaxed); }
@@ -49,25 +49,21 @@ public:
         entry->use_count = 1;
         if (Set* before = current_[id]) release(*before);
         last_id_ = static_cast<uint8_t>(id);
-        return current_[id] = last_stored_ = entry;
+        return current_[id] = entry;
     }
 
     // The current set for `id` has been received once more.
-    void repeat(unsigned id) {
-        last_id_ = static_cast<uint8_t>(id);
-        last_stored_ = current_[id];
-    }
+    void repeat(unsigned id) { last_id_ = static_cast<uint8_t>(id); }
 
     // Takes the id of the set received last out of use.
     void drop_last_stored() {
         if (Set* set = current_[last_id_]) release(*set);
-        current_[last_id_] = last_stored_ = nullptr;
+        current_[last_id_] = nullptr;
     }
 
     // Forgets all sets, also those that are held: their holders must not release them any more.
     void clear() {
         current_ = {};
-        last_stored_ = nullptr;
         sequence_counter_ = 0;
         for (Set* entry : entries_)
             if (entry && uses(*entry).exchange(0, std::memory_order_acq_rel)) unused(*entry);
@@ -97,8 +93,7 @@ private:
     uint32_t sequence_counter_ = 0;
     std::array<Set*, Ids> current_{};
     std::array<Set*, Ids + max_pictures> entries_{}; // made when first needed
-    Set* last_stored_ = nullptr;
-    uint8_t last_id_ = 0;
+    uint8_t last_id_ = 0;                            // of the set received last
 };
 
 template <class Set> using parameter_set_store_t = parameter_set_history_c<Set, 16>;
