@@ -1,6 +1,7 @@
 #include "core/dpb.hpp"
 
 #include "core/decoder.hpp"
+#include "core/level.hpp"
 #include "core/threading.hpp"
 
 #include <algorithm>
@@ -11,22 +12,12 @@ namespace {
 
 // maxDpbSize of A.4.2.
 unsigned max_dpb_size(const sps_t& sps) {
-    struct level_limit {
-        uint8_t level_idc;
-        uint32_t max_luma_ps;
-    };
-    static constexpr level_limit limits[] = {
-        {30, 36864},     {60, 122880},    {63, 245760},    {90, 552960},   {93, 983040},
-        {120, 2228224},  {123, 2228224},  {150, 8912896},  {153, 8912896}, {156, 8912896},
-        {180, 35651584}, {183, 35651584}, {186, 35651584},
-    };
-    const auto* limit = std::find_if(std::begin(limits), std::end(limits) - 1, [&](const level_limit& l) {
-        return l.level_idc == sps.profile_tier_level.general.level_idc;
-    });
+    const uint32_t of_level = max_luma_ps(sps.profile_tier_level.general.level_idc);
+    const uint64_t limit = of_level ? of_level : max_luma_ps(highest_level_idc);
     const uint32_t size = uint32_t{sps.pic_width_in_luma_samples} * sps.pic_height_in_luma_samples;
-    if (size <= limit->max_luma_ps >> 2) return 16;
-    if (size <= limit->max_luma_ps >> 1) return 12;
-    if (size <= limit->max_luma_ps * uint64_t{3} >> 2) return 8;
+    if (size <= limit >> 2) return 16;
+    if (size <= limit >> 1) return 12;
+    if (size <= 3 * limit >> 2) return 8;
     return 6;
 }
 

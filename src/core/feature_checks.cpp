@@ -1,7 +1,8 @@
 #include "core/feature_checks.hpp"
 
+#include "core/level.hpp"
+
 #include <algorithm>
-#include <iterator>
 
 namespace dec_hevc_core {
 
@@ -27,11 +28,6 @@ private:
     int count_ = 0;
 };
 
-bool level_known(uint8_t level_idc) { // 30 times the levels 1 to 6.2
-    static constexpr uint8_t levels[] = {30, 60, 63, 90, 93, 120, 123, 150, 153, 156, 180, 183, 186};
-    return std::ranges::find(levels, level_idc) != std::end(levels);
-}
-
 } // namespace
 
 bool check_sps_support(print_fn print, const sps_t& sps) {
@@ -40,7 +36,7 @@ bool check_sps_support(print_fn print, const sps_t& sps) {
     if (general.profile_space != 0)
         report.unsupported("ERROR: For 'general_profile_space' flag values other than 0 aren't supported.");
     const bool compatible = general.profile_compatibility_flags >> (31 - general.profile_idc) & 1;
-    if (!level_known(general.level_idc) && !compatible) {
+    if (!max_luma_ps(general.level_idc) && !compatible) {
         report.line("ERROR: Unsupported level ID.");
         report.unsupported("ERROR: For 'general_profile_compatibility_flag[general_profile_idc]' flag values "
                            "other than 0 aren't supported.");
