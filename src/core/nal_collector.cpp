@@ -36,27 +36,25 @@ size_t nal_collector_t::collect(std::span<const uint8_t> bytes) {
         }
         const uint8_t byte = bytes[at++];
         if (byte == 0) {
-            // No unit holds three of them (7.4.2), unless its encoder forgot to prevent it.
-            constexpr uint32_t none_so_many = 1000;
-            if (zeros_ < none_so_many && ++zeros_ == none_so_many) {
+            // Three of them end a unit (7.4.2), unless its encoder forgot to prevent them; so many always do.
+            constexpr uint32_t end_of_unit = 1000;
+            if (zeros_ < end_of_unit && ++zeros_ == end_of_unit) {
                 keep_until(at);
                 ignoring_ = true;
             }
-        } else if (zeros_ < 2 || (byte != 1 && byte != 3)) {
-            zeros_ = 0;
-        } else if (byte == 3) {
-            keep_until(at - 1);
-            kept = at;
-            zeros_ = 0;
+            continue;
+        }
+        const bool is_payload = zeros_ < 2 || (byte != 1 && byte != 3);
+        zeros_ = 0;
+        if (is_payload) continue;
+        keep_until(at - 1);
+        kept = at;
+        if (byte == 3) { // emulation_prevention_three_byte
             if (in_unit_ && !ignoring_) dropped_.push_back(static_cast<uint32_t>(size_ + dropped_.size()));
+        } else if (in_unit_) {
+            finish_unit();
+            return at;
         } else {
-            keep_until(at - 1);
-            kept = at;
-            zeros_ = 0;
-            if (in_unit_) {
-                finish_unit();
-                return at;
-            }
             in_unit_ = true;
             ignoring_ = false;
         }
