@@ -330,7 +330,7 @@ void decoder_c::refuse_slice(hevcin_error code) {
 }
 
 bool decoder_c::begin_picture() {
-    hevc_sei_messages_c sei(memory());
+    hevc_sei_messages_c sei(memory()); // lost with the picture, if there is no room for it
     sei.swap(prefix_sei_);
     picture_ref next = dpb_.acquire_picture(*this);
     if (!next) return false;
@@ -360,6 +360,20 @@ bool decoder_c::begin_picture() {
     if (has_memory) first_of_sequence_ = false;
     refusal_explained_ = false;
 
+    make_current(std::move(next), refs);
+    if (is_irap(type)) { // not before: the RASL pictures up to here belong to the last one
+        irap_poc_ = refs.poc;
+        irap_no_rasl_output_ = no_rasl_output;
+    }
+    if (!has_memory) {
+        report(HEVCIN_ERROR_PICTURE_START);
+        throw std::bad_alloc();
+    }
+    attach_user_data();
+    return true;
+}
+
+void decoder_c::make_current(picture_ref next, const param_set_refs& refs) {
     // One picture goes out for each that begins, the one that is due now. The submission can make more due:
     // on a single thread it decodes at once.
     if (!output_) output_ = dpb_.pop_output();
@@ -374,17 +388,6 @@ bool decoder_c::begin_picture() {
     }
     current_ = std::move(next);
     if (output_) deliver_output();
-
-    if (is_irap(type)) {
-        irap_poc_ = refs.poc;
-        irap_no_rasl_output_ = no_rasl_output;
-    }
-    if (!has_memory) {
-        report(HEVCIN_ERROR_PICTURE_START);
-        throw std::bad_alloc();
-    }
-    attach_user_data();
-    return true;
 }
 
 // What comes before a CRA picture of the same sequence has its format and is put out before it. Where not,

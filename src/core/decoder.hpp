@@ -64,8 +64,10 @@ private:
     bool ignore_repeated(std::span<const uint8_t> data);
     void refuse_slice(hevcin_error code);
     void explain_refusal(bit_reader header);
-    // Starts the picture of the slice in hand and submits the one before. False when no picture is free.
+    // Starts the picture of the slice in hand. False when no picture is free.
     bool begin_picture();
+    // Submits the picture that is complete, and makes a pipeline for the next one if it needs another.
+    void make_current(picture_ref next, const param_set_refs& refs);
     bool has_no_rasl_output(const param_set_refs& irap) const; // NoRaslOutputFlag (8.1.3)
     void attach_user_data();
     bool submit_picture(const param_set_refs& following);
