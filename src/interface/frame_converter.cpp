@@ -28,8 +28,7 @@ frame_descriptor describe_source(const picture_frame_info& picture) {
     frame_record frame{};
     describe_native_frame(picture, frame);
 
-    const subsampling_t chroma{uint8_t(sps.chroma_format_idc == 3 ? 1 : 2),
-                               uint8_t(sps.chroma_format_idc == 1 ? 2 : 1)};
+    const subsampling_t chroma{uint8_t(chroma_sub_width(sps)), uint8_t(chroma_sub_height(sps))};
     frame_descriptor source{
         .format = {.layout = planar_layout(colour_model::yuv, sps.BitDepthY, chroma, sps.BitDepthC),
                    .width = frame.width,

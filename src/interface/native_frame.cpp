@@ -7,10 +7,6 @@ static_assert(sizeof(frame_record) == 88 && offsetof(frame_record, planes) == 16
 
 namespace {
 
-// SubWidthC and SubHeightC (6.2); monochrome pictures carry the chroma planes of 4:2:0.
-uint32_t chroma_sub_width(const sps_t& sps) { return sps.chroma_format_idc == 3 ? 1 : 2; }
-uint32_t chroma_sub_height(const sps_t& sps) { return sps.chroma_format_idc >= 2 ? 1 : 2; }
-
 // "I420", or above 8 bits "X0" and the depth, for 4:2:0; a 2 or 4 for the other chroma formats.
 uint32_t output_fourcc_for_format(unsigned chroma_format_idc, unsigned luma_depth) {
     const auto code = [](char a, char b, char c, char d) {
@@ -21,6 +17,9 @@ uint32_t output_fourcc_for_format(unsigned chroma_format_idc, unsigned luma_dept
 }
 
 } // namespace
+
+uint32_t chroma_sub_width(const sps_t& sps) { return sps.chroma_format_idc == 3 ? 1 : 2; }
+uint32_t chroma_sub_height(const sps_t& sps) { return sps.chroma_format_idc >= 2 ? 1 : 2; }
 
 picture_size cropped_size(const sps_t& sps) {
     const uint32_t columns = sps.conf_win_left_offset + sps.conf_win_right_offset;
