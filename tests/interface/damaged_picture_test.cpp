@@ -4,7 +4,6 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <array>
 
 namespace {
 
@@ -27,7 +26,7 @@ void* find_service(const char* name) {
     return std::strcmp(name, "error_callback") ? nullptr : reinterpret_cast<void*>(count);
 }
 
-std::vector<luma_rows> decode(const std::vector<uint8_t>& data, uint32_t threading, uint32_t options = 0) {
+std::vector<luma_rows> decode(const stream_units& units, uint32_t threading, uint32_t options = 0) {
     damaged_pictures = 0;
     damage.clear();
     order.clear();
@@ -35,29 +34,24 @@ std::vector<luma_rows> decode(const std::vector<uint8_t>& data, uint32_t threadi
     host.command(CMD_SET_OPTIONS, options);
     host.command(CMD_SET_THREADING, threading);
     host.command(CMD_START);
-    return play(host, data);
+    return play(host, joined(units));
 }
 
-// Where a unit begins and ends: the first one of this type.
-std::array<ptrdiff_t, 2> find_unit(const std::vector<uint8_t>& data, uint8_t type) {
-    const uint8_t first[] = {0, 0, 1, uint8_t(type << 1)}, next[] = {0, 0, 1};
-    const auto unit = std::search(data.begin(), data.end(), std::begin(first), std::end(first));
-    const auto end = std::search(unit + 1, data.end(), std::begin(next), std::end(next));
-    return {unit - data.begin(), end - data.begin()};
+constexpr int trail_r = 1, idr = 20;
+stream_units::iterator first_of(stream_units& units, int type) {
+    return std::ranges::find(units, type, type_of);
 }
-constexpr uint8_t trail_r = 1, idr = 20;
 
 } // namespace
 
 TEST(damaged_picture, is_put_out_as_far_as_it_was_decoded_and_reported_once) {
-    const auto sound_data = read_stream(stream_name);
-    const auto sound = decode(sound_data, HEVCIN_THREADING_OFF);
+    auto units = units_of(stream_name);
+    const auto sound = decode(units, HEVCIN_THREADING_OFF);
     ASSERT_EQ(sound.size(), 2u);
-    const auto [begin, end] = find_unit(sound_data, idr);
-    auto cut_data = sound_data;
-    cut_data.erase(cut_data.begin() + (begin + end) / 2, cut_data.begin() + end);
+    stream_bytes& slice = *first_of(units, idr);
+    slice.resize(slice.size() / 2);
     for (const uint32_t threading : all_threadings) {
-        const auto pictures = decode(cut_data, threading);
+        const auto pictures = decode(units, threading);
         EXPECT_EQ(damaged_pictures, 1);
         EXPECT_EQ(damage, (std::vector{1, 0}));
         ASSERT_EQ(pictures.size(), 2u);
@@ -70,13 +64,14 @@ TEST(damaged_picture, is_put_out_as_far_as_it_was_decoded_and_reported_once) {
 
 // Endless ones are a level too large, which is found out when others of the block have been written.
 TEST(damaged_picture, leaves_no_levels_for_the_next) {
-    const auto sound_data = read_stream(stream_name);
-    const auto sound = decode(sound_data, HEVCIN_THREADING_OFF);
-    const auto [begin, end] = find_unit(sound_data, idr);
-    for (ptrdiff_t at = begin + 50; at + 50 < end; at += 50) {
-        auto data = sound_data;
-        std::fill(data.begin() + at, data.begin() + end - 1, uint8_t{0xFF});
-        const auto pictures = decode(data, HEVCIN_THREADING_OFF);
+    auto units = units_of(stream_name);
+    const auto sound = decode(units, HEVCIN_THREADING_OFF);
+    stream_bytes& slice = *first_of(units, idr);
+    const stream_bytes sound_slice = slice;
+    for (ptrdiff_t at = 50; at + 50 < std::ssize(slice); at += 50) {
+        slice = sound_slice;
+        std::fill(slice.begin() + at, slice.end() - 1, uint8_t{0xFF});
+        const auto pictures = decode(units, HEVCIN_THREADING_OFF);
         ASSERT_EQ(pictures.size(), 2u);
         EXPECT_EQ(pictures[1], sound[1]) << "ones from byte " << at;
     }
@@ -98,49 +93,46 @@ TEST(damaged_picture, loses_the_damaged_region) {
         {"tiles_uniform_filter_across.hevc", 0.5, true},
     };
     for (const auto& c : cases) {
-        auto data = read_stream(c.stream);
-        const luma_rows sound = decode(data, HEVCIN_THREADING_OFF)[0];
-        const auto [begin, end] = find_unit(data, idr);
-        const auto hurt = data.begin() + begin + 16 + (end - begin - 16) / 3;
+        auto units = units_of(c.stream);
+        const luma_rows sound = decode(units, HEVCIN_THREADING_OFF)[0];
+        stream_bytes& slice = *first_of(units, idr);
+        const auto hurt = slice.begin() + 16 + (std::ssize(slice) - 16) / 3;
         if (c.bytes_are_missing)
-            data.erase(hurt, data.begin() + end);
+            slice.erase(hurt, slice.end());
         else
             std::fill_n(hurt, 8, uint8_t{0xFF});
-        const auto expected = decode(data, HEVCIN_THREADING_OFF);
+        const auto expected = decode(units, HEVCIN_THREADING_OFF);
         size_t lost = 0;
         for (size_t y = 0; y < sound.size(); ++y)
             for (size_t x = 0; x < sound[y].size(); ++x) lost += expected[0][y][x] != sound[y][x];
         EXPECT_GT(lost, 0u) << c.stream;
         EXPECT_LT(double(lost), c.lost * double(sound.size() * sound[0].size())) << c.stream;
         for (const uint32_t threading : all_threadings)
-            EXPECT_TRUE(decode(data, threading) == expected) << c.stream << ", threading " << threading;
+            EXPECT_TRUE(decode(units, threading) == expected) << c.stream << ", threading " << threading;
     }
 }
 
 // Without any slice data.
 TEST(damaged_picture, shows_the_one_that_it_refers_to) {
-    const auto sound_data = read_stream("encoder_fade.hevc");
-    const luma_rows first = decode(sound_data, HEVCIN_THREADING_OFF)[0];
+    const auto sound = units_of("encoder_fade.hevc");
+    const luma_rows first = decode(sound, HEVCIN_THREADING_OFF)[0];
     const luma_rows grey(first.size(), std::vector<uint8_t>(first[0].size(), 128));
     for (const bool predicted : {false, true})
         for (const uint32_t threading : all_threadings) {
-            auto data = sound_data;
-            const auto [begin, end] = find_unit(data, predicted ? trail_r : idr);
-            data.erase(data.begin() + begin + 20, data.begin() + end); // the header stays
-            EXPECT_TRUE(decode(data, threading)[predicted] == (predicted ? first : grey)) << threading;
+            auto units = sound;
+            first_of(units, predicted ? trail_r : idr)->resize(20); // the header stays
+            EXPECT_TRUE(decode(units, threading)[predicted] == (predicted ? first : grey)) << threading;
             EXPECT_EQ(damage[predicted], 1);
         }
 }
 
 // The pictures behind it count from 0, like those before it.
 TEST(damaged_picture, ends_the_order_before_it_when_all_of_it_is_lost) {
-    auto data = read_stream("encoder_fields_aspect.hevc"); // ten pictures
-    const auto size = static_cast<ptrdiff_t>(data.size());
-    const auto [begin, end] = find_unit(data, idr);
-    data.insert(data.end(), data.begin(), data.begin() + size);
-    data.erase(data.begin() + size + begin, data.begin() + size + end);
+    auto units = units_of("encoder_fields_aspect.hevc"), again = units; // ten pictures
+    again.erase(first_of(again, idr));
+    units.insert(units.end(), again.begin(), again.end());
     for (const uint32_t threading : all_threadings) {
-        decode(data, threading, HEVCIN_OPTION_OUTPUT_ORDER);
+        decode(units, threading, HEVCIN_OPTION_OUTPUT_ORDER);
         EXPECT_EQ(order, (std::vector{0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 1, 2, 3, 4, 5, 6, 7, 8, 9})) << threading;
     }
 }
