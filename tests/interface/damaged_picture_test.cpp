@@ -9,21 +9,16 @@ namespace {
 
 constexpr char stream_name[] = "intra_only_strong_smoothing.hevc"; // two pictures with one slice each
 
-std::atomic<int> damaged_pictures;
 std::vector<int> damage, order; // of each picture, as it is put out
 
 void* find_service(const char* name) {
-    const host_error_callback_t count = [](uint32_t code, void*) {
-        return damaged_pictures += code == HEVCIN_ERROR_PICTURE_DATA, 0;
-    };
     const host_callback_t note = [](const void* record, void*) {
         const auto& info = *static_cast<const picture_frame_info*>(record);
         damage.push_back(info.damaged);
         order.push_back(info.PicOrderCntVal);
         return 1;
     };
-    if (!std::strcmp(name, "pic_output_callback")) return reinterpret_cast<void*>(note);
-    return std::strcmp(name, "error_callback") ? nullptr : reinterpret_cast<void*>(count);
+    return std::strcmp(name, "pic_output_callback") ? count_damage(name) : reinterpret_cast<void*>(note);
 }
 
 std::vector<luma_rows> decode(const stream_units& units, uint32_t threading, uint32_t options = 0) {

@@ -28,6 +28,15 @@ inline void* counted_memory(const char* name) {
     return nullptr;
 }
 
+// Counted by the service below.
+inline std::atomic<int> damaged_pictures;
+inline void* count_damage(const char* name) {
+    const host_error_callback_t count = [](uint32_t code, void*) {
+        return damaged_pictures += code == HEVCIN_ERROR_PICTURE_DATA, 0;
+    };
+    return std::strcmp(name, "error_callback") ? nullptr : reinterpret_cast<void*>(count);
+}
+
 inline constexpr uint32_t all_threadings[] = {HEVCIN_THREADING_OFF, HEVCIN_THREADING_PICTURES,
                                               HEVCIN_THREADING_REGIONS};
 

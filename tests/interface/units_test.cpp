@@ -9,19 +9,10 @@
 
 namespace {
 
-std::atomic<int> damaged_pictures;
-
-void* find_service(const char* name) {
-    const host_error_callback_t count = [](uint32_t code, void*) {
-        return damaged_pictures += code == HEVCIN_ERROR_PICTURE_DATA, 0;
-    };
-    return std::strcmp(name, "error_callback") ? nullptr : reinterpret_cast<void*>(count);
-}
-
 std::vector<luma_rows> decode(const stream_units& units, uint32_t threading,
                               uint32_t skip = HEVCIN_SKIP_NOTHING) {
     damaged_pictures = 0;
-    host host(find_service);
+    host host(count_damage);
     host.command(CMD_SET_OPTIONS, HEVCIN_OPTION_OUTPUT_ORDER);
     host.command(CMD_SET_THREADING, threading);
     host.command(CMD_START, skip);
