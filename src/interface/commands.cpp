@@ -13,8 +13,8 @@ namespace {
 constexpr uint32_t done = 0;
 
 // Writes an address to the host's buffer, which need not be aligned.
-uint32_t give(const void* record, void* buf) {
-    if (!record) return HEVCIN_COMMAND_FAILED;
+uint32_t give(const void* record, void* buf, uint32_t size) {
+    if (!record || !buf || size < sizeof record) return HEVCIN_COMMAND_FAILED;
     std::memcpy(buf, &record, sizeof record);
     return done;
 }
@@ -63,28 +63,27 @@ uint32_t hevc_dec_wrapper::get_frame(frame_record& out) {
     return converter_.convert(*frame, out, wants_band_, pool, threads) ? done : HEVCIN_COMMAND_FAILED;
 }
 
-uint32_t hevc_dec_wrapper::give_sequence_info(bool details, void* buf) {
+const sequence_info* hevc_dec_wrapper::current_sequence(bool details) {
     const visible_sets sets = current_sets();
-    if (!sets.sps) return HEVCIN_COMMAND_FAILED;
+    if (!sets.sps) return nullptr;
     describe_sequence(*sets.sps, sequence_info_);
     if (details) describe_sequence_details(*sets.sps, sets.vps, sequence_info_);
-    return give(&sequence_info_, buf);
+    return &sequence_info_;
 }
 
-uint32_t hevc_dec_wrapper::give_picture_info(bool details, void* buf) {
+const picture_info* hevc_dec_wrapper::held_picture(bool details) {
     const picture_frame_info* frame = held_frame();
-    if (!frame) return HEVCIN_COMMAND_FAILED;
+    if (!frame) return nullptr;
     describe_picture(*frame, picture_info_);
     if (details) {
         sei_message_list messages{};
         held_->get_sei_messages(messages);
         describe_picture_details(*frame, messages, picture_info_);
     }
-    return give(&picture_info_, buf);
+    return &picture_info_;
 }
 
 uint32_t hevc_dec_wrapper::command(uint32_t code, uint32_t value, void* buf, uint32_t size) {
-    const bool takes_address = buf && size >= sizeof(void*);
     const auto add_user_data = [&](decoder_option ring) {
         const user_data_item item{static_cast<const uint8_t*>(buf), std::min(size, 256u)};
         return buf && decoder_->set_option(ring, &item) ? done : HEVCIN_COMMAND_FAILED;
@@ -142,16 +141,16 @@ uint32_t hevc_dec_wrapper::command(uint32_t code, uint32_t value, void* buf, uin
 
     case CMD_GET_SEQ_INFO:
     case CMD_GET_SEQ_INFO_EX:
-        return takes_address ? give_sequence_info(code == CMD_GET_SEQ_INFO_EX, buf) : HEVCIN_COMMAND_FAILED;
+        return give(current_sequence(code == CMD_GET_SEQ_INFO_EX), buf, size);
     case CMD_GET_PIC_INFO:
     case CMD_GET_PIC_INFO_EX:
-        return takes_address ? give_picture_info(code == CMD_GET_PIC_INFO_EX, buf) : HEVCIN_COMMAND_FAILED;
+        return give(held_picture(code == CMD_GET_PIC_INFO_EX), buf, size);
     case CMD_GET_VPS:
-        return takes_address ? give(current_sets().vps, buf) : HEVCIN_COMMAND_FAILED;
+        return give(current_sets().vps, buf, size);
     case CMD_GET_SPS:
-        return takes_address ? give(current_sets().sps, buf) : HEVCIN_COMMAND_FAILED;
+        return give(current_sets().sps, buf, size);
     case CMD_GET_PPS:
-        return takes_address ? give(current_sets().pps, buf) : HEVCIN_COMMAND_FAILED;
+        return give(current_sets().pps, buf, size);
     case CMD_GET_FRAME:
         return buf ? get_frame(*static_cast<frame_record*>(buf)) : HEVCIN_COMMAND_FAILED;
     case CMD_GET_SEI:
@@ -170,7 +169,7 @@ uint32_t hevc_dec_wrapper::command(uint32_t code, uint32_t value, void* buf, uin
         if (!buf || (!held_ && first_ring)) return HEVCIN_COMMAND_FAILED;
         user_data_record data{};
         const bool found = held_ && (first_ring ? held_->take_user_data(data) : held_->take_user_data2(data));
-        return found && data.size ? give(data.data, buf) : HEVCIN_COMMAND_NOTHING;
+        return found && data.size ? give(data.data, buf, sizeof data.data) : HEVCIN_COMMAND_NOTHING;
     }
 
     case CMD_GET_DEFAULTS:

@@ -84,8 +84,9 @@ private:
     const picture_frame_info* held_frame() const;
     visible_sets current_sets() const;
     uint32_t get_frame(frame_record& out);
-    uint32_t give_sequence_info(bool details, void* buf);
-    uint32_t give_picture_info(bool details, void* buf);
+    // Null when there is none. Without details, only the first fields are filled.
+    const sequence_info* current_sequence(bool details);
+    const picture_info* held_picture(bool details);
 
     const pid_t process_ = getpid();
     const get_rc_t lookup_;
