@@ -86,12 +86,18 @@ template <class... Ends> consteval auto repack_planes(list<Ends...>) {
     return join(repack<Ends, planes_of<Ends>>()..., repack<planes_of<Ends>, Ends>()...);
 }
 
+// What real colours become between two ends.
+template <class From, class To>
+using colours_between =
+    std::conditional_t<From::end == To::end, other_real_colours,
+                       std::conditional_t<From::end.model == To::end.model, same_real_colours,
+                                          std::conditional_t<To::end.model == colour_model::rgb,
+                                                             real_rgb_of_yuv, real_yuv_of_rgb>>>;
+
 // Between YUV and RGB of 8 bits, by fixed-point and by real numbers.
 template <class From, class To> consteval conversion_cell change_model() {
-    constexpr bool to_rgb = To::end.model == colour_model::rgb;
-    using fixed = std::conditional_t<to_rgb, fixed_rgb_of_yuv, fixed_yuv_of_rgb>;
-    using real = real_change<std::conditional_t<to_rgb, real_rgb_of_yuv, real_yuv_of_rgb>,
-                             as_samples<uint8_t>, as_samples<uint8_t>>;
+    using fixed = std::conditional_t<To::end.model == colour_model::rgb, fixed_rgb_of_yuv, fixed_yuv_of_rgb>;
+    using real = real_change<colours_between<From, To>, as_samples<uint8_t>, as_samples<uint8_t>>;
     return {From::end, To::end, 8, row_from<typename From::rows, fixed, typename To::rows>(),
             row_from<typename From::rows, real, typename To::rows>()};
 }

@@ -329,7 +329,7 @@ void convert_rest(rows_to_write out, rows_to_read in, int first, int count,
         if (const size_t size = To::size_of(p, rest)) std::memcpy(out[p] + To::offset(p, end), made[p], size);
 }
 
-// `count` is the number of samples of the component that has most of them.
+// A conversion_row.
 template <class Lane, class From, class Change, class To>
 void convert_row(row_outputs to, row_inputs from, int count, const colour_parameters& colours) {
     constexpr int columns = std::max(From::order.columns(), To::order.columns());

@@ -75,6 +75,7 @@ void map_row_sse2(uint8_t* out, const uint8_t* in, int count, const range_map& m
 range_map range_map::make(const range& in, const range& out) {
     const float factor = static_cast<float>(out.levels.white - out.levels.black + 1) /
                          static_cast<float>(in.levels.white - in.levels.black + 1);
+    // The scale has as many bits as the samples; from 8 to 16 bits, those are too few.
     const int limit = in.depth > 8 ? 65535 : out.depth == 16 ? 32767 : 255;
     int shift = std::max(fixed_point_shift(factor, 0, limit), 0);
     if (limit > 255) shift = std::min(shift, 16);
