@@ -7,6 +7,8 @@
 #include <random>
 #include <stdexcept>
 #include <string>
+#include <string_view>
+#include <vector>
 
 namespace {
 
@@ -17,14 +19,14 @@ public:
         const format_record* const format = find_format(fourcc);
         if (!format) throw std::runtime_error("unknown format");
         frame.format = {.layout = format->layout, .width = 1920, .height = 1080};
-        const int unused_bits = format->layout.packing == packing_t::planar ? 16 - format->layout.depth : 0;
+        const bool in_lower_bits = format->layout.packing == packing_t::planar && format->layout.depth > 8;
+        const int unused_bits = in_lower_bits ? 16 - format->layout.depth : 0;
         std::minstd_rand random;
         for (int p = 0; p < format->layout.plane_count; ++p) {
             const plane_shape_t& shape = format->layout.planes[p];
             frame.strides[p] = static_cast<ptrdiff_t>((shape.row_bytes(frame.format.width) + 63) / 64 * 64);
             planes_[p].resize(frame.strides[p] * frame.format.height / shape.rows / 2);
-            for (uint16_t& bits : planes_[p])
-                bits = static_cast<uint16_t>(random() & 0xFFFF) >> (unused_bits < 8 ? unused_bits : 0);
+            for (uint16_t& bits : planes_[p]) bits = static_cast<uint16_t>(random() & 0xFFFF) >> unused_bits;
             frame.planes[p] = reinterpret_cast<uint8_t*>(planes_[p].data());
         }
     }
