@@ -24,7 +24,6 @@ struct conversion_options {
 
     uint32_t rgb_transfer_mode = 0;
     uint32_t dci_luminance_mode = 0; // others are refused
-    float dci_luminance = 0;
 
     // Columns and rows around the picture that become black.
     uint32_t border_left = 0, border_top = 0, border_right = 0, border_bottom = 0;
