@@ -173,7 +173,6 @@ uint32_t decoder_c::end_stream(uint32_t& status) {
 }
 
 void decoder_c::handle_unit(uint32_t& status) {
-    stop_ = stop_for_output_ = false;
     if (!has_memory_for([&] { dispatch(collector_.unit(), status); })) report_lack_of_memory(status);
     collector_.next_unit();
     unit_position_ = stream_position_;
