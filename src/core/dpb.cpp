@@ -91,12 +91,13 @@ void dpb_c::begin_picture(picture_c& picture, const param_set_refs& following) {
         references_.push_back({share(picture), picture.decode_number});
     apply_reference_set(following);
 
-    // It has just been dropped or will stay for a while, and its decoding begins only now.
+    // No later picture refers to it when the set of the next one leaves it out. It may still stand in there
+    // for a lost one.
     const auto is_picture = [&picture](const auto& entry) {
         return std::to_address(entry.picture) == &picture;
     };
-    picture.no_padding = std::none_of(references_.begin(), references_.end(), is_picture) &&
-                         std::none_of(candidates_[0].begin(), candidates_[0].end(), is_picture);
+    picture.padding = std::any_of(references_.begin(), references_.end(), is_picture) ||
+                      std::any_of(candidates_[0].begin(), candidates_[0].end(), is_picture);
 }
 
 void dpb_c::apply_reference_set(const param_set_refs& refs) {

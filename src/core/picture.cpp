@@ -110,7 +110,6 @@ void picture_c::prepare(const param_set_refs& refs) {
     bind(refs);
     poc = refs.poc;
     decode_number = refs.decode_number;
-    no_padding = false;
     limits = output_limits(*sps, decoder.temporal_layers());
 
     if (!fits) lay_out(*sps);

@@ -96,7 +96,7 @@ public:
 
     int32_t poc = 0;            // PicOrderCntVal
     uint32_t decode_number = 0; // position in decoding order
-    bool no_padding = false;    // no later picture predicts from this one: the filter leaves the margins
+    bool padding = true;        // later pictures predict from this one: the filter fills the margins
     output_limits limits;
     bool output_by_poc = false;     // its sequence began with this setting
     std::atomic<uint32_t> state{0}; // picture_state bits

@@ -45,7 +45,7 @@ void filter_view::describe(const picture_c& picture, const uint16_t* regions) {
         (sps.pcm_enabled_flag && sps.pcm_loop_filter_disabled_flag) || pps.transquant_bypass_enabled_flag;
     p.open_tiles = tree.tiles->count() == 1 || pps.loop_filter_across_tiles_enabled_flag;
     p.parallel = regions != nullptr;
-    p.padding = !picture.no_padding;
+    p.padding = picture.padding;
 
     slices_.clear();
     for (uint32_t slice = 0; slice < segments.by_slice.count(); ++slice) {
