@@ -58,8 +58,9 @@ private:
         picture_c* picture = nullptr; // null: lost, and no other is kept
         int32_t poc = 0;              // the one that the set names
         int16_t identity = Segment::no_picture;
-        bool lost() const { return !picture || picture->pool_index != identity; }
         bool long_term = false;
+
+        bool lost() const { return !picture || picture->pool_index != identity; }
     };
     struct candidate_list {
         static constexpr unsigned capacity = 16;
