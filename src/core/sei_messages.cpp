@@ -40,29 +40,26 @@ const sei_message_record& hevc_sei_messages_c::append(const message& m) {
             std::min(max_size, std::max<size_t>({1024, 2 * block_.capacity(), used_ + 2 * length})));
         find_payloads();
     }
-    uint8_t* const place = block_.data() + used_;
-    auto& record = *reinterpret_cast<sei_message_record*>(place);
-    record = {m.type, static_cast<uint32_t>(m.payload.size()), place + sizeof record};
-    std::copy(m.payload.begin(), m.payload.end(), place + sizeof record);
+    uint8_t* const payload = block_.data() + used_ + sizeof(sei_message_record);
+    sei_message_record& record = record_at(used_);
+    record = {m.type, static_cast<uint32_t>(m.payload.size()), payload};
+    std::copy(m.payload.begin(), m.payload.end(), payload);
     used_ += length;
     ++count_;
     return record;
 }
 
 void hevc_sei_messages_c::take_all(hevc_sei_messages_c& from) {
-    for (size_t at = 0; at < from.used_;) {
-        const auto& record = *reinterpret_cast<const sei_message_record*>(from.block_.data() + at);
+    for (size_t at = 0; at < from.used_; at += size_of(from.record_at(at))) {
+        const sei_message_record& record = from.record_at(at);
         append({record.payload_type, {record.payload, record.payload_size}});
-        at += sizeof record + record.payload_size;
     }
     from.clear();
 }
 
 void hevc_sei_messages_c::forget_oldest(size_t size) {
     size_t end = 0;
-    for (; end < size; --count_)
-        end += sizeof(sei_message_record) +
-               reinterpret_cast<const sei_message_record*>(block_.data() + end)->payload_size;
+    for (; end < size; --count_) end += size_of(record_at(end));
     used_ -= end;
     std::memmove(block_.data(), block_.data() + end, used_);
     find_payloads();
@@ -70,11 +67,8 @@ void hevc_sei_messages_c::forget_oldest(size_t size) {
 
 // Records that have been moved still point to where their payloads were.
 void hevc_sei_messages_c::find_payloads() {
-    for (size_t at = 0; at < used_;) {
-        auto& record = *reinterpret_cast<sei_message_record*>(block_.data() + at);
-        record.payload = block_.data() + (at + sizeof record);
-        at += sizeof record + record.payload_size;
-    }
+    for (size_t at = 0; at < used_; at += size_of(record_at(at)))
+        record_at(at).payload = block_.data() + at + sizeof(sei_message_record);
 }
 
 bool hevc_sei_messages_c::list(sei_message_list& out) const {

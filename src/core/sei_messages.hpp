@@ -36,6 +36,10 @@ private:
         std::span<const uint8_t> payload;
     };
     static bool next_message(std::span<const uint8_t>& rbsp, message& out);
+    static size_t size_of(const sei_message_record& record) { return sizeof record + record.payload_size; }
+    sei_message_record& record_at(size_t offset) {
+        return *reinterpret_cast<sei_message_record*>(block_.data() + offset);
+    }
     const sei_message_record& append(const message& m);
     void forget_oldest(size_t size);
     void find_payloads();
