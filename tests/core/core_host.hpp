@@ -2,6 +2,7 @@
 #pragma once
 
 #include "../stream_units.hpp"
+#include "syntax_writer.hpp"
 
 #include "core/decoder_interface.hpp"
 
@@ -86,4 +87,10 @@ struct core_host final : dec_hevc_core::i_dec_callbacks, dec_hevc_core::i_ext_fu
 inline void push_unit(core_host& host, uint8_t type, const stream_bytes& payload) {
     host.push(std::vector<uint8_t>{0, 0, 1, uint8_t(type << 1), 1});
     host.push(payload);
+}
+
+inline void push_sets(core_host& host, const elements& sps = {}, const elements& pps = {}) {
+    push_unit(host, 32, write_vps());
+    push_unit(host, 33, write_sps(sps));
+    push_unit(host, 34, write_pps(pps));
 }

@@ -1,5 +1,4 @@
 #include "core_host.hpp"
-#include "syntax_writer.hpp"
 
 #include "platform/recovery.hpp"
 
@@ -209,10 +208,8 @@ TEST_F(decoder_test, sei_messages_between_the_slices_of_a_picture) {
 // A slice of another sequence, of 14 bits and with a QP that 8 bits don't have, comes between two segments.
 TEST_F(decoder_test, dependent_segments_go_on_with_their_own_slice) {
     core_host host;
-    push_unit(host, 32, write_vps());
-    push_unit(host, 33, write_sps());
+    push_sets(host, {}, {{"dependent_slice_segments_enabled_flag", 1}});
     push_unit(host, 33, write_sps({{"sps_seq_parameter_set_id", 1}, {"bit_depth_luma_minus8", 6}}));
-    push_unit(host, 34, write_pps({{"dependent_slice_segments_enabled_flag", 1}}));
     push_unit(host, 34, write_pps({{"pps_pic_parameter_set_id", 1}, {"pps_seq_parameter_set_id", 1}}));
     const auto push_slice = [&](bool first, unsigned pps, bool dependent, int qp_delta) {
         bit_writer header;
@@ -273,9 +270,7 @@ TEST_F(decoder_test, no_picture_comes_out_in_the_sequence_behind_its_own) {
     bool lost = true;
     for (int enough = 1; lost; ++enough) {
         core_host host({.threading_mode = 0, .output_by_poc = 1}, limited_memory);
-        push_unit(host, 32, write_vps());
-        push_unit(host, 33, write_sps());
-        push_unit(host, 34, write_pps());
+        push_sets(host);
         push_unit(host, 34,
                   write_pps({{"pps_pic_parameter_set_id", 1}, {"entropy_coding_sync_enabled_flag", 1}}));
         push_picture(host, 20, 0, 0);
@@ -296,12 +291,9 @@ TEST_F(decoder_test, no_picture_comes_out_in_the_sequence_behind_its_own) {
 // An SPS that wants to keep more pictures than H.265 allows, for as long as can be said.
 TEST_F(decoder_test, absurd_output_limits) {
     core_host host;
-    push_unit(host, 32, write_vps());
-    push_unit(host, 33,
-              write_sps({{"sps_max_dec_pic_buffering_minus1", 254},
-                         {"sps_max_num_reorder_pics", 255},
-                         {"sps_max_latency_increase_plus1", 0xFFFFFFFE}}));
-    push_unit(host, 34, write_pps());
+    push_sets(host, {{"sps_max_dec_pic_buffering_minus1", 254},
+                     {"sps_max_num_reorder_pics", 255},
+                     {"sps_max_latency_increase_plus1", 0xFFFFFFFE}});
     pocs expected(200);
     std::iota(expected.begin(), expected.end(), 0);
     for (const int poc : expected) push_picture(host, 1, 0, uint8_t(poc ^ 1));

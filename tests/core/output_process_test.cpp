@@ -1,7 +1,6 @@
 // When pictures go to the host, against the output order DPB operation of H.265 (C.5.2), step by step. The
 // order alone would not tell: it is the same however late they come.
 #include "core_host.hpp"
-#include "syntax_writer.hpp"
 
 #include <gtest/gtest.h>
 
@@ -117,12 +116,11 @@ TEST(output_process, follows_the_standard_step_by_step) {
         const int reorder = pick(0, 4), increase = pick(0, 4);
         const output_limits limits{pick(reorder + 1, 6), reorder, increase ? reorder + increase - 1 : 0};
         core_host host({.threading_mode = 0, .output_by_poc = 1});
-        push_unit(host, 32, write_vps());
-        push_unit(host, 33,
-                  write_sps({{"sps_max_dec_pic_buffering_minus1", limits.max_dec_pic_buffering - 1},
-                             {"sps_max_num_reorder_pics", reorder},
-                             {"sps_max_latency_increase_plus1", increase}}));
-        push_unit(host, 34, write_pps({{"output_flag_present_flag", 1}}));
+        push_sets(host,
+                  {{"sps_max_dec_pic_buffering_minus1", limits.max_dec_pic_buffering - 1},
+                   {"sps_max_num_reorder_pics", reorder},
+                   {"sps_max_latency_increase_plus1", increase}},
+                  {{"output_flag_present_flag", 1}});
 
         plain_dpb dpb(limits);
         std::vector<int> expected, kept, used; // POCs; used in this sequence
@@ -166,10 +164,8 @@ TEST(output_process, follows_the_standard_step_by_step) {
 // out as if it had never been there.
 TEST(output_process, takes_no_notice_of_rasl_pictures_left_out) {
     core_host host({.threading_mode = 0, .output_by_poc = 1});
-    push_unit(host, 32, write_vps());
-    push_unit(host, 33,
-              write_sps({{"sps_max_dec_pic_buffering_minus1", 3}, {"sps_max_num_reorder_pics", 1}}));
-    push_unit(host, 34, write_pps({{"output_flag_present_flag", 1}}));
+    push_sets(host, {{"sps_max_dec_pic_buffering_minus1", 3}, {"sps_max_num_reorder_pics", 1}},
+              {{"output_flag_present_flag", 1}});
     push_unit(host, 21, slice({5, false, false, true, {}}, true));
     push_unit(host, 7, slice({3, false, false, true, {5}}));
     push_unit(host, 9, slice({2, false, false, true, {1, 5}}));
