@@ -27,9 +27,9 @@ bool same_request(const frame_record& a, const frame_record& b) {
 void fill_defaults(void* buf) {
     static_assert(sizeof(host_defaults) == 1684);
     host_defaults defaults{.size = sizeof defaults, .version = 3, .values = {}};
+    // Hosts read them at the offsets 8, 856 and 864.
     defaults.values[0] = 128;
-    defaults.values[(856 - 8) / 4] = 1;
-    defaults.values[(864 - 8) / 4] = 1;
+    defaults.values[212] = defaults.values[214] = 1;
     std::memcpy(buf, &defaults, sizeof defaults);
 }
 

@@ -4,8 +4,6 @@
 #include "convert/frame_descriptor.hpp"
 #include "platform/allocator.hpp"
 
-#include <vector>
-
 class information_band {
 public:
     explicit information_band(const allocator_pair& memory) : samples_(memory) {}
@@ -16,5 +14,5 @@ public:
               frame_descriptor& band);
 
 private:
-    std::vector<uint16_t, host_allocator_of<uint16_t>> samples_;
+    host_vector<uint16_t> samples_;
 };
