@@ -40,12 +40,6 @@ void motion_predictor::begin_segment(const Segment& segment) {
     if (header.slice_temporal_mvp_enabled_flag) {
         const unsigned list = lists_ == 2 && !header.collocated_from_l0_flag;
         collocated_ = segment.references[list].picture[header.collocated_ref_idx];
-        // A broken stream may refer to a picture of another format.
-        if (collocated_ &&
-            (!collocated_->tree || collocated_->tree->geometry != segment.picture.tree->geometry ||
-             collocated_->planes[0].width != segment.picture.planes[0].width ||
-             collocated_->planes[0].height != segment.picture.planes[0].height))
-            collocated_ = nullptr;
     }
 }
 
