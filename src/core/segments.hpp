@@ -18,7 +18,7 @@ class picture_c;
 // One slice segment, kept for as long as its picture is decoded or may be a collocated picture.
 class Segment : public CExtAllacator {
 public:
-    static constexpr int16_t no_picture = -1;
+    static constexpr int16_t no_picture = -2; // the in-loop filter takes -1 for an unused list
 
     // RefPicList0 or RefPicList1. Another picture may stand in for one that is lost, and if there is none,
     // `picture` is null; all else is still that of the lost one. Equal identities name the same picture, in

@@ -8,19 +8,11 @@ namespace {
 
 Filter::filter_slice describe_slice(const Segment& first) {
     const slice_header_t& h = first.header;
-    Filter::filter_slice slice{!h.slice_deblocking_filter_disabled_flag,
-                               h.slice_loop_filter_across_slices_enabled_flag != 0,
-                               h.slice_beta_offset,
-                               h.slice_tc_offset,
-                               {}};
-    // A reference picture that is missing still differs from an unused list, which the filter takes as -1.
-    constexpr int16_t missing = -2;
-    for (unsigned list = 0; list < 2; ++list)
-        for (unsigned k = 0; k < 16; ++k) {
-            const int16_t identity = first.references[list].identity[k];
-            slice.references[list][k] = identity == Segment::no_picture ? missing : identity;
-        }
-    return slice;
+    return {!h.slice_deblocking_filter_disabled_flag,
+            h.slice_loop_filter_across_slices_enabled_flag != 0,
+            h.slice_beta_offset,
+            h.slice_tc_offset,
+            {first.references[0].identity, first.references[1].identity}};
 }
 
 } // namespace
