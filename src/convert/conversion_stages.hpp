@@ -84,7 +84,7 @@ public:
         } else if (from_ == filtered_rows::second_field) {
             field = 1;
         }
-        field = std::min(field, in_.height - 1);
+        field = std::min(field, in_.height - 1); // a single row is all of both
 
         int period = y / filter_.out, place = y % filter_.out;
         if (place < 0) [[unlikely]] { // above the picture

@@ -160,10 +160,6 @@ public:
                         static_cast<uint8_t>(group[i % format_.planes[p].bytes]);
     }
 
-    samples bytes(int count, int plane = 0) const {
-        return {record.planes[plane], record.planes[plane] + count};
-    }
-
     frame_record record{};
     std::array<std::vector<uint8_t>, 3> memory;
 
@@ -191,10 +187,11 @@ inline const host_format& format_of(const std::string& fourcc) {
     return *std::find_if(formats.begin(), formats.end(), [&](const auto& f) { return f.name == fourcc; });
 }
 
+// Of a plane that the converter makes of the picture.
 inline samples first_bytes(const std::string& fourcc, const planar_picture& picture, int count,
                            int plane = 0) {
     const picture_format& source = static_cast<const frame_descriptor&>(picture).format;
     host_picture host(format_of(fourcc), source.width, source.height);
     EXPECT_EQ(run(host, picture), conversion_result::done) << fourcc;
-    return host.bytes(count, plane);
+    return {host.record.planes[plane], host.record.planes[plane] + count};
 }
