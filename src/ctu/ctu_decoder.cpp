@@ -7,7 +7,6 @@
 #include "dsp/residual/residual_reconstruct.hpp"
 #include "dsp/residual/residual_tables.hpp"
 #include "hevcin_records.h"
-#include "platform/bitstream_error.hpp"
 #include "platform/prefetch.hpp"
 
 #include <algorithm>
@@ -220,9 +219,7 @@ void BaseCtuDecoder::predict_inter_block(int x, int y, int width, int height) co
     for (unsigned list = 0; list < 2; list++) {
         const int index = motion.ref_idx[list];
         if (index < 0) continue;
-        const auto& references = segment_->references[list];
-        if (index >= references.count) throw_bitstream_error();
-        picture_c* picture = references.picture[index];
+        picture_c* picture = segment_->references[list].picture[index];
         if (!picture) return replace(*ctu_, x, y, width, height); // it is missing
 
         const int mv_x = keep_near_picture(motion.x[list], x, sps.pic_width_in_luma_samples, sps.CtbSizeY);
@@ -230,7 +227,6 @@ void BaseCtuDecoder::predict_inter_block(int x, int y, int width, int height) co
         wait_for_samples(*ctu_, *picture, x + (mv_x >> 2), y + (mv_y >> 2), width, height);
         from[count++] = {picture, int16_t(mv_x), int16_t(mv_y), header.weights.entry[list][index]};
     }
-    if (!count) return;
 
     for (unsigned component = 0; component < 3; component++) {
         const picture_plane& plane = planes_[component];
