@@ -1,6 +1,5 @@
 // Filters and range maps, eight or sixteen samples at a time. Above 8 bits, compilers miss the instructions
-// that sum two products or give the upper halves of products; up to 8 bits, the one that packs and clips. All
-// rows leave their ends to others.
+// that sum two products or give the upper halves of products; up to 8 bits, the one that packs and clips.
 #pragma once
 
 #include "convert/range_map.hpp"
@@ -79,31 +78,36 @@ private:
     const __m128i taps_[4], rounding_, shift_, black_, white_;
 };
 
-// The return value is how many samples are done.
+// Calls make(x) for every `Block` samples from x on. The last block ends with the row, and may make samples
+// of the one before it again. The return value is how many samples are done: all, or none of a shorter row.
+template <int Block, class Action> int make_blocks(int count, Action make) {
+    if (count < Block) return 0;
+    for (int x = 0; x <= count - Block; x += Block) make(x);
+    if (count % Block) make(count - Block);
+    return count;
+}
+
 template <int Bits>
 int filter_rows(uint8_t* out, const std::array<const uint8_t*, 4>& in, int count,
                 const resampling_filter::coefficients& taps, const resampling_filter& filter) {
     using filter_t = four_taps<Bits>;
     const filter_t with(filter);
     const __m128i ab = filter_t::pair(taps, 0), cd = filter_t::pair(taps, 2);
-    int x = 0;
-    for (; x + 8 <= count; x += 8) {
+    return make_blocks<8>(count, [&](int x) {
         const __m128i a = filter_t::load(in[0] + 2 * x), b = filter_t::load(in[1] + 2 * x);
         const __m128i c = filter_t::load(in[2] + 2 * x), d = filter_t::load(in[3] + 2 * x);
         store(out + 2 * x, with.clip(with.sum(_mm_unpacklo_epi16(a, b), _mm_unpacklo_epi16(c, d), ab, cd),
                                      with.sum(_mm_unpackhi_epi16(a, b), _mm_unpackhi_epi16(c, d), ab, cd)));
-    }
-    return x;
+    });
 }
 
 template <>
 inline int filter_rows<8>(uint8_t* out, const std::array<const uint8_t*, 4>& in, int count,
                           const resampling_filter::coefficients& taps, const resampling_filter& filter) {
     const four_byte_taps with(taps, filter);
-    int x = 0;
-    for (; x + 16 <= count; x += 16)
+    return make_blocks<16>(count, [&](int x) {
         store(out + x, with.filter(load(in[0] + x), load(in[1] + x), load(in[2] + x), load(in[3] + x)));
-    return x;
+    });
 }
 
 // Two samples for each.
@@ -115,11 +119,12 @@ int double_columns(uint8_t* out, const uint8_t* in, int count, const resampling_
     const auto& second = filter.phases[1].taps;
     const __m128i first_ab = filter_t::pair(first, 0), first_cd = filter_t::pair(first, 2);
     const __m128i second_ab = filter_t::pair(second, 0), second_cd = filter_t::pair(second, 2);
-    int x = 0;
-    for (; x + 16 <= count; x += 16, in += 16) {
+    return make_blocks<16>(count, [&](int x) {
+        const uint8_t* const middle = in + x;
         // Each holds pairs from there on, so that every second sample has its sum at hand.
-        const __m128i l2 = filter_t::load(in - 4), l1 = filter_t::load(in - 2), m = filter_t::load(in),
-                      r1 = filter_t::load(in + 2), r2 = filter_t::load(in + 4);
+        const __m128i l2 = filter_t::load(middle - 4), l1 = filter_t::load(middle - 2),
+                      m = filter_t::load(middle), r1 = filter_t::load(middle + 2),
+                      r2 = filter_t::load(middle + 4);
         const __m128i a =
             with.clip(with.sum(l2, m, first_ab, first_cd), with.sum(l1, r1, first_ab, first_cd));
         const __m128i b =
@@ -127,21 +132,20 @@ int double_columns(uint8_t* out, const uint8_t* in, int count, const resampling_
         const __m128i even = _mm_unpacklo_epi16(a, b), odd = _mm_unpackhi_epi16(a, b);
         store(out + 2 * x, _mm_unpacklo_epi32(even, odd));
         store(out + 2 * x + 16, _mm_unpackhi_epi32(even, odd));
-    }
-    return x;
+    });
 }
 
 template <>
 inline int double_columns<8>(uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
     const four_byte_taps first(filter.phases[0].taps, filter), second(filter.phases[1].taps, filter);
-    int x = 0;
-    for (; x + 32 <= count; x += 32, in += 16) {
-        const __m128i l1 = load(in - 1), m = load(in), r1 = load(in + 1);
-        const __m128i a = first.filter(load(in - 2), l1, m, r1), b = second.filter(l1, m, r1, load(in + 2));
+    return make_blocks<32>(count, [&](int x) {
+        const uint8_t* const middle = in + x / 2;
+        const __m128i l1 = load(middle - 1), m = load(middle), r1 = load(middle + 1);
+        const __m128i a = first.filter(load(middle - 2), l1, m, r1);
+        const __m128i b = second.filter(l1, m, r1, load(middle + 2));
         store(out + x, _mm_unpacklo_epi8(a, b));
         store(out + x + 16, _mm_unpackhi_epi8(a, b));
-    }
-    return x;
+    });
 }
 
 // One sample for two.
@@ -151,11 +155,11 @@ int halve_columns(uint8_t* out, const uint8_t* in, int count, const resampling_f
     const filter_t with(filter);
     const auto& taps = filter.phases[0].taps;
     const __m128i ab = filter_t::pair(taps, 0), cd = filter_t::pair(taps, 2);
-    int x = 0;
-    for (; x + 8 <= count; x += 8, in += 32)
-        store(out + 2 * x, with.clip(with.sum(filter_t::load(in - 2), filter_t::load(in + 2), ab, cd),
-                                     with.sum(filter_t::load(in + 14), filter_t::load(in + 18), ab, cd)));
-    return x;
+    const auto four = [&](const uint8_t* p) {
+        return with.sum(filter_t::load(p - 2), filter_t::load(p + 2), ab, cd);
+    };
+    return make_blocks<8>(
+        count, [&](int x) { store(out + 2 * x, with.clip(four(in + 4 * x), four(in + 4 * x + 16))); });
 }
 
 template <>
@@ -166,12 +170,11 @@ inline int halve_columns<8>(uint8_t* out, const uint8_t* in, int count, const re
         return with.sum(_mm_and_si128(ab, even), _mm_srli_epi16(ab, 8), _mm_and_si128(cd, even),
                         _mm_srli_epi16(cd, 8));
     };
-    int x = 0;
-    for (; x + 16 <= count; x += 16, in += 32) store(out + x, with.clip(eight(in), eight(in + 16)));
-    return x;
+    return make_blocks<16>(
+        count, [&](int x) { store(out + x, with.clip(eight(in + 2 * x), eight(in + 2 * x + 16))); });
 }
 
-// Any ratio, and samples of 8 bits as well.
+// Any ratio, and samples of 8 bits as well. Leaves up to three samples at the end.
 template <int Bits>
 int filter_columns(uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
     constexpr int size = Bits > 8 ? 2 : 1;
@@ -235,13 +238,12 @@ int map_range(uint8_t* out, const uint8_t* in, int count, const range_map& map) 
         const __m128i result = scaled(_mm_sub_epi16(above, _mm_subs_epu16(above, span)));
         return _mm_add_epi16(_mm_sub_epi16(result, _mm_subs_epu16(result, range)), black);
     };
-    int x = 0;
     if constexpr (sizeof(Out) == 1)
-        for (; x + 16 <= count; x += 16)
+        return make_blocks<16>(count, [&](int x) {
             store(out + x, _mm_packus_epi16(eight(in + 2 * x), eight(in + 2 * x + 16)));
+        });
     else
-        for (; x + 8 <= count; x += 8) store(out + 2 * x, eight(in + 2 * x));
-    return x;
+        return make_blocks<8>(count, [&](int x) { store(out + 2 * x, eight(in + 2 * x)); });
 }
 
 } // namespace sse2
