@@ -40,17 +40,17 @@ uint32_t rounding_of(uint32_t scale, int shift) {
 }
 
 // Without a shift, 16 bits do for all numbers.
-template <class Lane, class In, class Out, bool Shifts>
+template <class In, class Out, bool Shifts>
 void map_row(uint8_t* out, const uint8_t* in, int count, const range_map& given) {
     const range_map map = given; // a copy, which no store to the row can change
     const In* samples = reinterpret_cast<const In*>(in);
     const auto first = static_cast<In>(map.in_first), last = static_cast<In>(map.in_last);
-    for (int i = 0; i < count; i += Lane::width) {
-        const In sample = std::clamp(Lane::load(samples + i), first, last);
+    for (int i = 0; i < count; ++i) {
+        const In sample = std::clamp(one_sample::load(samples + i), first, last);
         using number = std::conditional_t<Shifts, uint32_t, uint16_t>;
         const auto sum = static_cast<number>(number{sample} * map.scale + map.offset);
         const auto scaled = static_cast<uint16_t>(Shifts ? sum >> map.shift : sum);
-        Lane::template store<Out>(out + i * sizeof(Out), std::min(scaled, map.out_range) + map.out_black);
+        one_sample::store<Out>(out + i * sizeof(Out), std::min(scaled, map.out_range) + map.out_black);
     }
 }
 
@@ -58,16 +58,15 @@ template <bool Shifts> range_map::row_function plain_row(int in_depth, int out_d
     using u8 = uint8_t;
     using u16 = uint16_t;
     static constexpr range_map::row_function rows[2][2] = {
-        {map_row<one_sample, u8, u8, Shifts>, map_row<one_sample, u8, u16, Shifts>},
-        {map_row<one_sample, u16, u8, Shifts>, map_row<one_sample, u16, u16, Shifts>}};
+        {map_row<u8, u8, Shifts>, map_row<u8, u16, Shifts>},
+        {map_row<u16, u8, Shifts>, map_row<u16, u16, Shifts>}};
     return rows[in_depth > 8][out_depth > 8];
 }
 
 template <class Out, bool Scales>
 void map_row_sse2(uint8_t* out, const uint8_t* in, int count, const range_map& map) {
     const int done = sse2::map_range<Out, Scales>(out, in, count, map);
-    map_row<one_sample, uint16_t, Out, true>(out + done * sizeof(Out), in + done * sizeof(uint16_t),
-                                             count - done, map);
+    map_row<uint16_t, Out, true>(out + done * sizeof(Out), in + done * sizeof(uint16_t), count - done, map);
 }
 
 } // namespace
