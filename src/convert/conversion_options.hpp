@@ -15,13 +15,14 @@ struct conversion_options {
     uint32_t resample_filter = 0;
     // 1 smooths vertically; 2 and 3 make all rows out of the first or second field.
     uint32_t vertical_chroma_mode = 0;
-    uint32_t filter_mode = 0; // 1 averages two samples where chroma changes its size, 2 takes one
-    bool square_chroma = false;
-    bool flip = false; // writes the picture bottom up
+    uint32_t filter_mode = 0;   // 1 averages two samples where chroma changes its size, 2 takes one
+    bool square_chroma = false; // 4:2:2 and the like become 4:4:4 first
+    bool flip = false;          // writes the picture bottom up
 
     int32_t brightness = 0; // -100 to 100
     int32_t sharpness = 0;  // -100 to 300
 
+    // On the way to and from X'Y'Z', RGB follows the curve of sRGB; for others than 0 a power law.
     uint32_t rgb_transfer_mode = 0;
     uint32_t dci_luminance_mode = 0; // others are refused
 
