@@ -73,56 +73,118 @@ coefficients to_fixed_point(const real_taps& taps, int shift, int last) {
     return fixed;
 }
 
-template <int Bits> using stored_sample = std::conditional_t<(Bits > 8), uint16_t, uint8_t>;
+template <class Lane, int Bits> struct weighted_sum {
+    using number = typename Lane::number;
+    using sum_t = typename sample_numbers<Bits>::sum; // 16 bits do for 8-bit samples, as their taps have 7
+    using result_t = typename sample_numbers<Bits>::result;
+    // Vector instructions multiply signed numbers of 16 bits. Samples that don't fit count from the middle of
+    // their range, and so does their sum, since taps add up to one.
+    static constexpr int middle = Bits == 16 ? 1 << 15 : 0;
+    const int shift;
+    const result_t black, white;
 
-// Rows begin with what vector instructions do of them, and go on from there. Plain rows leave them nothing.
-constexpr auto nothing = [](auto...) { return 0; };
+    explicit weighted_sum(const resampling_filter& filter)
+        : shift(filter.shift), black(filter.levels.black - middle), white(filter.levels.white - middle) {}
 
-// `load` gives the samples for the taps.
-template <class Sample, class Load>
-void write_sum(uint8_t* out, const coefficients& taps, const resampling_filter& filter, Load load) {
-    int sum = 1 << (filter.shift - 1);
-    for (int tap = 0; tap < tap_count; ++tap) sum += taps[tap] * load(tap);
-    one_sample::store<Sample>(out, std::clamp(sum >> filter.shift, filter.levels.black, filter.levels.white));
-}
+    number operator()(number a, number b, number c, number d, const coefficients& taps) const {
+        const auto product = [](int16_t sample, int16_t tap) -> sum_t { return sample * tap; };
+        const sum_t ab = product(a - middle, taps[0]) + product(b - middle, taps[1]);
+        const sum_t cd = product(c - middle, taps[2]) + product(d - middle, taps[3]);
+        const sum_t rounded = ab + cd + (1 << (shift - 1));
+        const result_t result = Lane::shift_right(rounded, shift);
+        return Lane::clip(result, black, white) + middle;
+    }
+};
 
-template <class Sample, auto Begin>
+template <class Lane, int Bits>
 void filter_rows(uint8_t* out, const std::array<const uint8_t*, tap_count>& in, int count,
-                 const coefficients& taps, const resampling_filter& filter) {
-    for (int x = Begin(out, in, count, taps, filter); x < count; ++x) {
-        const size_t place = x * sizeof(Sample);
-        write_sum<Sample>(out + place, taps, filter,
-                          [&](int tap) { return one_sample::load<Sample>(in[tap] + place); });
-    }
+                 const coefficients& given_taps, const resampling_filter& filter) {
+    using sample_t = typename sample_numbers<Bits>::stored;
+    const weighted_sum<Lane, Bits> sum(filter);
+    const coefficients taps = given_taps;
+    const auto row = [&](int tap) { return reinterpret_cast<const sample_t*>(in[tap]); };
+    const sample_t *const a = row(0), *const b = row(1), *const c = row(2), *const d = row(3);
+    for (int x = 0; x < count; x += Lane::width)
+        Lane::template store<sample_t>(
+            out + x * sizeof(sample_t),
+            sum(Lane::load(a + x), Lane::load(b + x), Lane::load(c + x), Lane::load(d + x), taps));
 }
 
-template <class Sample, auto Begin>
-void filter_columns(uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
-    for (int x = Begin(out, in, count, filter); x < count; ++x) {
-        const resampling_filter::phase& phase = filter.phases[x % filter.out];
-        const int first = x / filter.out * filter.in + phase.first_tap;
-        write_sum<Sample>(out + x * sizeof(Sample), phase.taps, filter, [&](int tap) {
-            return one_sample::load<Sample>(in + (first + tap) * static_cast<int>(sizeof(Sample)));
-        });
+// Whole periods of a ratio that is known beforehand.
+template <class Lane, int Bits, int In, int Out>
+void filter_periods(uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
+    using sample_t = typename sample_numbers<Bits>::stored;
+    const weighted_sum<Lane, Bits> sum(filter);
+    std::array<coefficients, Out> taps;
+    for (int phase = 0; phase < Out; ++phase) taps[phase] = filter.phases[phase].taps;
+    const sample_t* samples = reinterpret_cast<const sample_t*>(in);
+    [&]<int... Phase>(std::integer_sequence<int, Phase...>) {
+        for (int period = 0; period < count / Out; period += Lane::width) {
+            const sample_t* const at = samples + period * In;
+            const auto load = [at]<int First>(std::integral_constant<int, First>, int tap) {
+                return Lane::template load<In>(at + First + tap);
+            };
+            Lane::template store<sample_t>(out + period * Out * sizeof(sample_t), [&](auto first) {
+                return sum(load(first, 0), load(first, 1), load(first, 2), load(first, 3), taps[Phase]);
+            }(std::integral_constant<int, resampling_filter::first_tap(In, Out, Phase)>())...);
+        }
     }
+    (std::make_integer_sequence<int, Out>());
+}
+
+template <int Bits>
+void filter_columns_from(int x, uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
+    using sample_t = typename sample_numbers<Bits>::stored;
+    const weighted_sum<one_sample, Bits> sum(filter);
+    const sample_t* period = reinterpret_cast<const sample_t*>(in) + x / filter.out * filter.in;
+    const std::span phases = filter.phases;
+    const int step = filter.in;
+    for (auto phase = phases.begin() + x % filter.out; x < count; phase = phases.begin(), period += step)
+        for (; phase != phases.end() && x < count; ++phase, ++x) {
+            const sample_t* s = period + phase->first_tap;
+            one_sample::store<sample_t>(out + x * sizeof(sample_t), sum(s[0], s[1], s[2], s[3], phase->taps));
+        }
+}
+template <int Bits>
+void filter_columns(uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
+    filter_columns_from<Bits>(0, out, in, count, filter);
+}
+template <int Bits>
+void filter_columns_sse2(uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
+    filter_columns_from<Bits>(sse2::filter_columns<Bits>(out, in, count, filter), out, in, count, filter);
+}
+
+template <int Bits, int In, int Out, auto Start>
+void filter_periods_sse2(uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
+    constexpr size_t size = sizeof(typename sample_numbers<Bits>::stored);
+    const int done = Start(out, in, count, filter);
+    filter_periods<one_sample, Bits, In, Out>(out + done * size, in + done / Out * In * size, count - done,
+                                              filter);
+}
+
+template <int Bits>
+void filter_rows_sse2(uint8_t* out, const std::array<const uint8_t*, tap_count>& in, int count,
+                      const coefficients& taps, const resampling_filter& filter) {
+    const int done = sse2::filter_rows<Bits>(out, in, count, taps, filter);
+    const size_t bytes = done * sizeof(typename sample_numbers<Bits>::stored);
+    filter_rows<one_sample, Bits>(out + bytes, {in[0] + bytes, in[1] + bytes, in[2] + bytes, in[3] + bytes},
+                                  count - done, taps, filter);
 }
 
 template <int Bits>
 resampling_filter::horizontal_row columns_of(const resampling_filter& filter, bool plain_rows) {
-    using sample = stored_sample<Bits>;
-    if (plain_rows) return filter_columns<sample, nothing>;
-    // A shift may move the taps to other samples than these two expect.
-    const auto begins_at = [&](int phase, int tap) { return filter.phases[phase].first_tap == tap; };
-    if (filter.in == 1 && filter.out == 2 && begins_at(0, -2) && begins_at(1, -1))
-        return filter_columns<sample, sse2::double_columns<Bits>>;
-    if (filter.in == 2 && filter.out == 1 && begins_at(0, -1))
-        return filter_columns<sample, sse2::halve_columns<Bits>>;
-    return filter_columns<sample, sse2::filter_columns<Bits>>;
-}
-
-template <int Bits> resampling_filter::vertical_row rows_of(bool plain_rows) {
-    using sample = stored_sample<Bits>;
-    return plain_rows ? filter_rows<sample, nothing> : filter_rows<sample, sse2::filter_rows<Bits>>;
+    const auto [in, out] = std::pair(filter.in, filter.out);
+    const auto any_ratio = plain_rows ? filter_columns<Bits> : filter_columns_sse2<Bits>;
+    // Ratios that are known beforehand expect the taps where they are without a shift.
+    for (int phase = 0; phase < out; ++phase)
+        if (filter.phases[phase].first_tap != resampling_filter::first_tap(in, out, phase)) return any_ratio;
+    if (in == 1 && out == 2)
+        return plain_rows ? filter_periods<one_sample, Bits, 1, 2>
+                          : filter_periods_sse2<Bits, 1, 2, sse2::double_columns<Bits>>;
+    if (in == 2 && out == 1)
+        return plain_rows ? filter_periods<one_sample, Bits, 2, 1>
+                          : filter_periods_sse2<Bits, 2, 1, sse2::halve_columns<Bits>>;
+    return any_ratio;
 }
 
 } // namespace
@@ -144,7 +206,7 @@ resampling_filter::resampling_filter(const allocator_pair& memory, int in_size, 
     shift = 16;
     for (int i = 0; i < out; ++i) {
         int& first = phases[i].first_tap;
-        first = static_cast<int>(std::floor(centre_of(i))) - 1;
+        first = shape.shift == 0 ? first_tap(in, out, i) : static_cast<int>(std::floor(centre_of(i))) - 1;
         reach = std::max({reach, -first, first + tap_count - in});
         for (const double tap : taps_of(i))
             shift = std::min(shift, fixed_point_shift(tap, -limit, limit - 1));
@@ -163,7 +225,10 @@ resampling_filter::horizontal_row resampling_filter::row_of_columns(int depth, b
 }
 
 resampling_filter::vertical_row resampling_filter::row_of_rows(int depth, bool plain_rows) const {
-    return depth > 14  ? rows_of<16>(plain_rows)
-           : depth > 8 ? rows_of<14>(plain_rows)
-                       : rows_of<8>(plain_rows);
+    const auto rows = [=]<int Bits>(std::integral_constant<int, Bits>) {
+        return plain_rows ? filter_rows<one_sample, Bits> : filter_rows_sse2<Bits>;
+    };
+    return depth > 14  ? rows(std::integral_constant<int, 16>())
+           : depth > 8 ? rows(std::integral_constant<int, 14>())
+                       : rows(std::integral_constant<int, 8>());
 }

@@ -41,6 +41,12 @@ struct resampling_filter {
     resampling_filter(const allocator_pair& memory, int in_size, int out_size, int tap_depth,
                       sample_levels levels, const filter_shape& shape = {});
 
+    // Where the first of the four input samples lies, from the start of the period, without a shift.
+    static constexpr int first_tap(int64_t in, int64_t out, int64_t phase) {
+        const int64_t centre = 2 * in * phase + in - out; // in units of 1 / (2 * out)
+        return static_cast<int>((centre + 2 * out) / (2 * out)) - 2;
+    }
+
     // One row of `count` output samples out of a row whose ends are repeated `reach` times, or out of the
     // rows of the taps.
     using horizontal_row = void (*)(uint8_t* out, const uint8_t* in, int count, const resampling_filter&);

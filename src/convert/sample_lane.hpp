@@ -25,10 +25,19 @@
 using row_inputs = const uint8_t* const*;
 using row_outputs = uint8_t* const*;
 
+// Samples of at most so many bits (8, 14 or 16) and the numbers that they are computed with. The narrower
+// these are, the more of them compilers put into a vector register.
+template <int Bits> struct sample_numbers {
+    using stored = std::conditional_t<(Bits > 8), uint16_t, uint8_t>;
+    using sum = std::conditional_t<(Bits > 8), int32_t, int16_t>;     // of samples times factors
+    using result = std::conditional_t<(Bits > 14), int32_t, int16_t>; // may overshoot, until it is clipped
+};
+
 // Works on one sample at a time. Lanes for more, like eight_samples, offer the same for row templates, and
 // their rows end with this one.
 struct one_sample {
     static constexpr int width = 1;
+    using number = int32_t;
     using small = int16_t; // does for colours of 8 bits
     using real = float;
     template <class Sample> using of = Sample; // what samples are loaded into
@@ -37,10 +46,9 @@ struct one_sample {
     template <class Sample> static constexpr bool loads(size_t) { return true; }
     template <class Sample> static constexpr bool stores(size_t) { return true; }
 
-    template <class Sample> static Sample load(const Sample* p) {
-        return load<Sample>(static_cast<const void*>(p));
-    }
-    template <class Sample> static LANE_INLINE Sample load(const void* p) { // from any address
+    // Every Step-th sample from p on, which may be an odd address.
+    template <int Step = 1, class Sample> static Sample load(const Sample* p) { return load<Sample>(p); }
+    template <class Sample> static LANE_INLINE Sample load(const void* p) {
         Sample sample;
         std::memcpy(&sample, p, sizeof sample);
         return sample;
@@ -81,6 +89,7 @@ struct one_sample {
 
     // By 2 or more. Compilers shift vectors of 16-bit numbers by way of 32 bits, unless the shift is known to
     // them; half a product is faster.
+    static int32_t shift_right(int32_t sum, int shift) { return sum >> shift; }
     static int16_t shift_right(int16_t sum, int shift) {
         return upper_half(sum, static_cast<int16_t>(1 << (16 - shift)));
     }
