@@ -73,8 +73,7 @@ coefficients to_fixed_point(const real_taps& taps, int shift, int last) {
     return fixed;
 }
 
-template <class Lane, int Bits> struct weighted_sum {
-    using number = typename Lane::number;
+template <int Bits> struct weighted_sum {
     using sum_t = typename sample_numbers<Bits>::sum; // 16 bits do for 8-bit samples, as their taps have 7
     using result_t = typename sample_numbers<Bits>::result;
     // Vector instructions multiply signed numbers of 16 bits. Samples that don't fit count from the middle of
@@ -86,45 +85,45 @@ template <class Lane, int Bits> struct weighted_sum {
     explicit weighted_sum(const resampling_filter& filter)
         : shift(filter.shift), black(filter.levels.black - middle), white(filter.levels.white - middle) {}
 
-    number operator()(number a, number b, number c, number d, const coefficients& taps) const {
+    int operator()(int a, int b, int c, int d, const coefficients& taps) const {
         const auto product = [](int16_t sample, int16_t tap) -> sum_t { return sample * tap; };
         const sum_t ab = product(a - middle, taps[0]) + product(b - middle, taps[1]);
         const sum_t cd = product(c - middle, taps[2]) + product(d - middle, taps[3]);
         const sum_t rounded = ab + cd + (1 << (shift - 1));
-        const result_t result = Lane::shift_right(rounded, shift);
-        return Lane::clip(result, black, white) + middle;
+        const result_t result = one_sample::shift_right(rounded, shift);
+        return one_sample::clip(result, black, white) + middle;
     }
 };
 
-template <class Lane, int Bits>
+template <int Bits>
 void filter_rows(uint8_t* out, const std::array<const uint8_t*, tap_count>& in, int count,
                  const coefficients& given_taps, const resampling_filter& filter) {
     using sample_t = typename sample_numbers<Bits>::stored;
-    const weighted_sum<Lane, Bits> sum(filter);
+    const weighted_sum<Bits> sum(filter);
     const coefficients taps = given_taps;
     const auto row = [&](int tap) { return reinterpret_cast<const sample_t*>(in[tap]); };
     const sample_t *const a = row(0), *const b = row(1), *const c = row(2), *const d = row(3);
-    for (int x = 0; x < count; x += Lane::width)
-        Lane::template store<sample_t>(
-            out + x * sizeof(sample_t),
-            sum(Lane::load(a + x), Lane::load(b + x), Lane::load(c + x), Lane::load(d + x), taps));
+    const auto load = [](const sample_t* p) { return one_sample::load(p); };
+    for (int x = 0; x < count; ++x)
+        one_sample::store<sample_t>(out + x * sizeof(sample_t),
+                                    sum(load(a + x), load(b + x), load(c + x), load(d + x), taps));
 }
 
 // Whole periods of a ratio that is known beforehand.
-template <class Lane, int Bits, int In, int Out>
+template <int Bits, int In, int Out>
 void filter_periods(uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
     using sample_t = typename sample_numbers<Bits>::stored;
-    const weighted_sum<Lane, Bits> sum(filter);
+    const weighted_sum<Bits> sum(filter);
     std::array<coefficients, Out> taps;
     for (int phase = 0; phase < Out; ++phase) taps[phase] = filter.phases[phase].taps;
     const sample_t* samples = reinterpret_cast<const sample_t*>(in);
     [&]<int... Phase>(std::integer_sequence<int, Phase...>) {
-        for (int period = 0; period < count / Out; period += Lane::width) {
+        for (int period = 0; period < count / Out; ++period) {
             const sample_t* const at = samples + period * In;
             const auto load = [at]<int First>(std::integral_constant<int, First>, int tap) {
-                return Lane::template load<In>(at + First + tap);
+                return one_sample::load(at + First + tap);
             };
-            Lane::template store<sample_t>(out + period * Out * sizeof(sample_t), [&](auto first) {
+            one_sample::store<sample_t>(out + period * Out * sizeof(sample_t), [&](auto first) {
                 return sum(load(first, 0), load(first, 1), load(first, 2), load(first, 3), taps[Phase]);
             }(std::integral_constant<int, resampling_filter::first_tap(In, Out, Phase)>())...);
         }
@@ -135,7 +134,7 @@ void filter_periods(uint8_t* out, const uint8_t* in, int count, const resampling
 template <int Bits>
 void filter_columns_from(int x, uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
     using sample_t = typename sample_numbers<Bits>::stored;
-    const weighted_sum<one_sample, Bits> sum(filter);
+    const weighted_sum<Bits> sum(filter);
     const sample_t* period = reinterpret_cast<const sample_t*>(in) + x / filter.out * filter.in;
     const std::span phases = filter.phases;
     const int step = filter.in;
@@ -158,8 +157,7 @@ template <int Bits, int In, int Out, auto Start>
 void filter_periods_sse2(uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
     constexpr size_t size = sizeof(typename sample_numbers<Bits>::stored);
     const int done = Start(out, in, count, filter);
-    filter_periods<one_sample, Bits, In, Out>(out + done * size, in + done / Out * In * size, count - done,
-                                              filter);
+    filter_periods<Bits, In, Out>(out + done * size, in + done / Out * In * size, count - done, filter);
 }
 
 template <int Bits>
@@ -167,8 +165,8 @@ void filter_rows_sse2(uint8_t* out, const std::array<const uint8_t*, tap_count>&
                       const coefficients& taps, const resampling_filter& filter) {
     const int done = sse2::filter_rows<Bits>(out, in, count, taps, filter);
     const size_t bytes = done * sizeof(typename sample_numbers<Bits>::stored);
-    filter_rows<one_sample, Bits>(out + bytes, {in[0] + bytes, in[1] + bytes, in[2] + bytes, in[3] + bytes},
-                                  count - done, taps, filter);
+    filter_rows<Bits>(out + bytes, {in[0] + bytes, in[1] + bytes, in[2] + bytes, in[3] + bytes}, count - done,
+                      taps, filter);
 }
 
 template <int Bits>
@@ -179,10 +177,10 @@ resampling_filter::horizontal_row columns_of(const resampling_filter& filter, bo
     for (int phase = 0; phase < out; ++phase)
         if (filter.phases[phase].first_tap != resampling_filter::first_tap(in, out, phase)) return any_ratio;
     if (in == 1 && out == 2)
-        return plain_rows ? filter_periods<one_sample, Bits, 1, 2>
+        return plain_rows ? filter_periods<Bits, 1, 2>
                           : filter_periods_sse2<Bits, 1, 2, sse2::double_columns<Bits>>;
     if (in == 2 && out == 1)
-        return plain_rows ? filter_periods<one_sample, Bits, 2, 1>
+        return plain_rows ? filter_periods<Bits, 2, 1>
                           : filter_periods_sse2<Bits, 2, 1, sse2::halve_columns<Bits>>;
     return any_ratio;
 }
@@ -226,7 +224,7 @@ resampling_filter::horizontal_row resampling_filter::row_of_columns(int depth, b
 
 resampling_filter::vertical_row resampling_filter::row_of_rows(int depth, bool plain_rows) const {
     const auto rows = [=]<int Bits>(std::integral_constant<int, Bits>) {
-        return plain_rows ? filter_rows<one_sample, Bits> : filter_rows_sse2<Bits>;
+        return plain_rows ? filter_rows<Bits> : filter_rows_sse2<Bits>;
     };
     return depth > 14  ? rows(std::integral_constant<int, 16>())
            : depth > 8 ? rows(std::integral_constant<int, 14>())

@@ -37,7 +37,6 @@ template <int Bits> struct sample_numbers {
 // their rows end with this one.
 struct one_sample {
     static constexpr int width = 1;
-    using number = int32_t;
     using small = int16_t; // does for colours of 8 bits
     using real = float;
     template <class Sample> using of = Sample; // what samples are loaded into
@@ -46,8 +45,10 @@ struct one_sample {
     template <class Sample> static constexpr bool loads(size_t) { return true; }
     template <class Sample> static constexpr bool stores(size_t) { return true; }
 
-    // Every Step-th sample from p on, which may be an odd address.
-    template <int Step = 1, class Sample> static Sample load(const Sample* p) { return load<Sample>(p); }
+    // Addresses may be odd.
+    template <class Sample> static LANE_INLINE Sample load(const Sample* p) {
+        return load<Sample>(static_cast<const void*>(p));
+    }
     template <class Sample> static LANE_INLINE Sample load(const void* p) {
         Sample sample;
         std::memcpy(&sample, p, sizeof sample);
