@@ -140,18 +140,22 @@ bool decoder_c::deliver_output() {
     if (!output_) output_ = dpb_.pop_output();
     if (!output_) return false;
     picture_c& picture = *output_.release();
+    gave_output_ = true;
     if (callbacks_->on_picture_output(picture)) stop_for_output_ = true;
     return true;
 }
 
 uint32_t decoder_c::decode(const uint8_t* data, size_t size, uint32_t& status) {
+    gave_output_ = false;
     if (!data || !size) return end_stream(status);
+
+    // One picture goes out for each that begins. Where more wait, all behind them would be late for ever. The host
+    // gets to see it before the next one, whatever its callback answers.
+    if (dpb_.waiting_outputs() > 1 && deliver_output()) return 0;
 
     const std::span<const uint8_t> input(data, std::min<size_t>(size, UINT32_MAX));
     size_t taken = 0;
     for (stop_ = stop_for_output_ = false; taken < input.size() && !stop_ && !stop_for_output_;) {
-        // One picture goes out for each that begins. Where more wait, all behind them would be late for ever.
-        if (dpb_.waiting_outputs() > 1 && deliver_output()) continue;
         if (pipeline_ && !pipeline_->ensure_free_picture()) break;
         size_t count = input.size() - taken;
         if (!has_memory_for([&] { count = collector_.collect(input.subspan(taken)); })) {

@@ -32,6 +32,8 @@ public:
 
     // Hands the next output picture to the host, on the host's thread. False when none waits.
     bool deliver_output();
+    // Has this call of decode() done so? The host gets to see that picture before one goes out to make room.
+    bool gave_output() const { return gave_output_; }
 
     const dec_settings_t& settings() const { return *settings_; }
     // One number for the pool, the picture buffer and whoever borrows the pool.
@@ -95,7 +97,7 @@ private:
     uint64_t stream_position_ = 0; // bytes received since the start
     uint64_t unit_position_ = 0;   // the same where the unit in hand began
     nal_header_t nal_{};
-    bool stop_ = false, stop_for_output_ = false;
+    bool stop_ = false, stop_for_output_ = false, gave_output_ = false;
 
     parameter_sets sets_;
     slice_header_t slice_{};

@@ -181,7 +181,7 @@ bool mtp::ensure_free_picture() {
         const uint64_t ended = pictures_ended_;
         lock.unlock();
         if (!decoder_.dpb().all_pictures_busy()) return true;
-        if (decoder_.deliver_output()) return false;
+        if (decoder_.gave_output() || decoder_.deliver_output()) return false;
         lock.lock();
         if (pictures_ended_ != ended) continue; // one may be free by now, or wait for its output
         if (in_flight_.empty()) {
