@@ -19,6 +19,17 @@ picture_division division_of(type type) {
 
 namespace {
 
+// A reference picture set can name pictures that no slice predicts from: in intra pictures it often does.
+bool predicts_from_lost(const picture_c& picture) {
+    if (!picture.is(picture_state::lacks_reference)) return false;
+    const Segments& segments = picture.tree->segments;
+    for (uint32_t i = 0; i < segments.count(); ++i)
+        for (const Segment::reference_list& list : segments[i].references)
+            for (unsigned entry = 0; entry < list.count; ++entry)
+                if (!list.picture[entry] || list.picture[entry]->pool_index != list.identity[entry]) return true;
+    return false;
+}
+
 // False when even the memory of free pictures is not enough for it.
 bool begin_regions(picture_regions& regions, picture_c& picture, bool side_by_side) {
     do {
@@ -41,7 +52,7 @@ bool begin_picture(const queue& pipeline, picture_regions& regions, bool side_by
     regions.clear();
     if (!picture.is(picture_state::skipped)) {
         const bool has_memory = begin_regions(regions, picture, side_by_side);
-        if (!has_memory || picture.is(picture_state::lacks_reference)) picture.mark(picture_state::damaged);
+        if (!has_memory || predicts_from_lost(picture)) picture.mark(picture_state::damaged);
     }
 
     if (picture.format_changed(following) || pipeline.config_differs(following))
