@@ -234,7 +234,7 @@ bool decoder_c::handle_other_unit(bit_reader& reader) {
         break;
     }
     case aud_nut:
-        receiving_ = false; // an access unit begins: no slice behind it belongs to the picture before
+        header_fits_ = false; // an access unit begins: a dependent segment has nothing here to go on with
         break;
     case fd_nut:
         break;
