@@ -359,8 +359,7 @@ typedef struct slice_header_t {
     uint8_t dependent_slice_segment_flag; /* 1: from slice_type on, the values of the segment before */
     uint32_t slice_segment_address;       /* first CTB, in raster scan */
     uint32_t substream_start[440];        /* bytes from the start of the slice segment data; [0] is 0 */
-    uint16_t num_entry_point_offsets;     /* substreams after the first: up to 2047, the last ones without
-                                           * their start above */
+    uint16_t num_entry_point_offsets;     /* substreams after the first; of more than 439 the first 439 */
     uint8_t offset_len;                   /* bits */
     uint8_t reserved0;
     uint8_t slice_type;                  /* 0 B, 1 P, 2 I */

@@ -19,7 +19,7 @@ bool Segment::assign(const slice_header_t& parsed, std::span<const uint8_t> byte
     cabac_init_type = header.slice_type;
     if (header.cabac_init_flag && header.slice_type != slice_i) cabac_init_type ^= 1;
     references = {};
-    substreams_.assign(substreams.begin(), substreams.begin() + header.num_entry_point_offsets + 1);
+    substreams_.assign(substreams.span().begin(), substreams.span().end());
 
     data_.reserve(bytes.size());
     std::copy(bytes.begin(), bytes.end(), data_.data());
@@ -28,7 +28,7 @@ bool Segment::assign(const slice_header_t& parsed, std::span<const uint8_t> byte
 }
 
 std::span<const uint8_t> Segment::substream(uint32_t k) const {
-    const uint32_t last = header.num_entry_point_offsets;
+    const auto last = static_cast<uint32_t>(substreams_.size() - 1);
     if (k > last) throw_bitstream_error();
     const size_t begin = substreams_[k], end = k < last ? substreams_[k + 1] : data_size_;
     if (begin > end || end > data_size_) throw_bitstream_error();
@@ -46,7 +46,7 @@ Segments::Segments(const allocator_pair& memory, picture_c& picture)
 bool Segments::add_segment(const slice_header_t& header, std::span<const uint8_t> data,
                            const substream_table& substreams) {
     if (count_ == max_count) return false;
-    if (count_ ? !follows(header, segments_[count_ - 1]->header) : !header.first_slice_segment_in_pic_flag)
+    if (count_ ? !follows(header, *segments_[count_ - 1]) : !header.first_slice_segment_in_pic_flag)
         return false;
     if (count_ == segments_.size()) segments_.push_back(make_object<Segment>(picture_.memory(), picture_));
     const bool sound = segments_[count_]->assign(header, data, substreams);
@@ -56,7 +56,8 @@ bool Segments::add_segment(const slice_header_t& header, std::span<const uint8_t
 }
 
 // Where the first segment of the next picture is lost, its others seem to go on with this one.
-bool Segments::follows(const slice_header_t& header, const slice_header_t& last) const {
+bool Segments::follows(const slice_header_t& header, const Segment& segment) const {
+    const slice_header_t& last = segment.header;
     if (header.PicOrderCntVal != picture_.poc || header.nal.nal_unit_type != last.nal.nal_unit_type)
         return false;
     const Tiles& tiles = Tiles::of(*picture_.pps);
@@ -68,7 +69,7 @@ bool Segments::follows(const slice_header_t& header, const slice_header_t& last)
     const auto part = [&](uint32_t address) {
         return picture_.pps->tiles_enabled_flag ? tiles.regions.region_of[address] : address / width;
     };
-    return last.num_entry_point_offsets <=
+    return segment.substream_count() - 1 <=
            part(tiles.to_raster(start - 1)) - part(last.slice_segment_address);
 }
 

@@ -42,6 +42,7 @@ public:
     // The bytes of substream k (9.3.1): the whole data without tiles and wavefronts. Throws a bitstream_error
     // when the segment has no such substream.
     std::span<const uint8_t> substream(uint32_t k) const;
+    uint32_t substream_count() const { return static_cast<uint32_t>(substreams_.size()); }
     std::span<const uint8_t> data() const { return {data_.data(), data_size_}; }
 
     picture_c& picture;
@@ -84,7 +85,7 @@ public:
     host_vector<uint16_t> first_segment_of_slice; // and the number of segments as its last entry
 
 private:
-    bool follows(const slice_header_t& header, const slice_header_t& last) const;
+    bool follows(const slice_header_t& header, const Segment& last) const;
 
     picture_c& picture_;
     host_vector<std::unique_ptr<Segment>> segments_;

@@ -310,14 +310,13 @@ struct slice_parser {
     // Leaves the coded sizes in the table; a size of 2^32 becomes 0.
     void read_entry_points() {
         header.num_entry_point_offsets = 0;
-        context.substreams[0] = 0;
+        context.substreams.count = 1;
         if (!pps->tiles_enabled_flag && !pps->entropy_coding_sync_enabled_flag) return;
-        header.num_entry_point_offsets =
-            static_cast<uint16_t>(reader.read_ue(std::size(context.substreams) - 1));
-        if (!header.num_entry_point_offsets) return;
+        auto& [starts, count] = context.substreams;
+        count = reader.read_ue(std::size(starts) - 1) + 1;
+        if (count == 1) return;
         header.offset_len = static_cast<uint8_t>(reader.read_ue(31) + 1);
-        for (unsigned k = 1; k <= header.num_entry_point_offsets; ++k)
-            context.substreams[k] = reader.read_bits(header.offset_len) + 1;
+        for (unsigned k = 1; k < count; ++k) starts[k] = reader.read_bits(header.offset_len) + 1;
     }
 
     // Coded sizes count bytes as they were received, the data here is without emulation prevention bytes.
@@ -328,17 +327,18 @@ struct slice_parser {
         while (before < dropped.size() && dropped[before] - before <= first) ++before;
 
         uint64_t received = first + before, start = first;
-        for (unsigned k = 1; k <= header.num_entry_point_offsets; ++k) {
-            const uint32_t coded_size = context.substreams[k];
+        for (unsigned k = 1; k < context.substreams.count; ++k) {
+            const uint32_t coded_size = context.substreams.starts[k];
             received += coded_size ? coded_size : uint64_t{1} << 32;
             while (before < dropped.size() && dropped[before] < received) ++before;
             // Where bytes have been lost, the last ones lie behind the end: nothing is left of them.
             start = std::clamp(received - before, start, size);
-            context.substreams[k] = static_cast<uint32_t>(start - first);
+            context.substreams.starts[k] = static_cast<uint32_t>(start - first);
         }
-        const size_t count = header.num_entry_point_offsets + 1u;
-        std::copy_n(context.substreams.begin(), std::min(count, std::size(header.substream_start)),
-                    header.substream_start);
+        // Hosts get as many as they have been promised.
+        const size_t told = std::min<size_t>(context.substreams.count, std::size(header.substream_start));
+        std::copy_n(context.substreams.starts.begin(), told, header.substream_start);
+        header.num_entry_point_offsets = static_cast<uint16_t>(told - 1);
     }
 };
 

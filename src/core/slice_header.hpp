@@ -15,7 +15,12 @@ bool parse_nal_header(nal_header_t& header, bit_reader& reader);
 
 // Where each substream starts, in bytes from the start of the slice segment data. There is one for every tile
 // or row of CTBs, and the tallest pictures have 2048 rows.
-using substream_table = std::array<uint32_t, 2048>;
+struct substream_table {
+    std::array<uint32_t, 2048> starts{};
+    uint32_t count = 1;
+
+    std::span<const uint32_t> span() const { return {starts.data(), count}; }
+};
 
 struct slice_context {
     parameter_sets& sets;
