@@ -75,7 +75,10 @@ public:
         change_subsampling(std::greater(), wants_new_colours() || has_oblong_chroma());
         if (wants_new_colours() && !change_colours()) return false;
         if (!change_luma()) return false;
-        if (model_ != format_.model && !can_pack() && !change_colours()) return false;
+        if (model_ != format_.model && !can_pack()) {
+            if (is_smooth_[1]) smooth(); // before luma becomes part of all components
+            if (!change_colours()) return false;
+        }
         change_subsampling(std::less(), false); // where there are fewer
         resize();
         if (options_.field_swap) for_each([&](int c) { swap_fields(c); });
@@ -157,7 +160,7 @@ private:
     void change_range(int c, int depth, bool from_full, bool to_full) {
         const component_plane in = components_[c];
         if (in.depth == depth && from_full == to_full) return;
-        const bool has_neutral = model_ == yuv && c > 0 && from_full != to_full;
+        const bool has_neutral = model_ == yuv && c > 0 && (from_full != to_full || (!to_full && depth > in.depth));
         const auto range = [&](int bits, bool full) {
             return range_map::range{levels_of(model_, c, bits, full), bits, has_neutral};
         };
@@ -241,7 +244,7 @@ private:
             shape = {.weights = 5, .taps = from == to ? 3 : 4};
         } else {
             rows = mode == 2 ? filtered_rows::first_field : filtered_rows::second_field;
-            shape.shift = mode == 2 ? 0.5 : 0; // the second field lies half a row of its own lower
+            shape.shift = mode == 2 ? 0.25 : -0.25; // each field lies a quarter of its own rows off the middle
         }
         change_height(c, (component.height * from + to - 1) / to, component.depth, shape, rows);
         is_smooth_[c] = true;
@@ -271,8 +274,9 @@ private:
         for_each([&](int c) {
             const int to = int(destination_.height) / components_[c].subsampling.y;
             if (components_[c].height == to) return;
+            const bool has_fields = !source_.progressive || options_.vertical_chroma_mode > 1;
             change_height(c, to, 8, {.weights = options_.resample_filter},
-                          source_.progressive ? filtered_rows::all : filtered_rows::same_field);
+                          has_fields ? filtered_rows::same_field : filtered_rows::all);
         });
         if (shrinks) change_widths();
     }
@@ -425,6 +429,11 @@ private:
         if (!found) return false;
         set_planes(add_way(found, component_planes(), planar_layout(format_.model, uint8_t(luma.depth)),
                            luma.width, luma.height));
+        // Chroma that the source did not have may have been a column or row larger.
+        for (component_plane& component : components_) {
+            component.width = luma.width;
+            component.height = luma.height;
+        }
         model_ = format_.model;
         return true;
     }
