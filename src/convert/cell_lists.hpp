@@ -4,9 +4,11 @@
 #include "convert/colour_changes.hpp"
 #include "convert/conversion_cells.hpp"
 #include "convert/packing_rows.hpp"
-#include "convert/sse2_lane.hpp"
+#include "convert/vector_lane.hpp"
 
 #include <span>
+
+inline namespace ROW_SET {
 
 template <class Change> constexpr bool is_real = false;
 template <class... Kinds> constexpr bool is_real<real_change<Kinds...>> = true;
@@ -33,10 +35,10 @@ template <class From, class Change, class To> consteval row_forms row_from() {
     constexpr conversion_row plain = convert_row<one_sample, From, Change, To>;
     if constexpr (is_left_to_compilers<From, Change, To>())
         return {plain};
-    else if constexpr (std::is_same_v<Change, same_colours> && goes_through<sixteen_bytes, From, To>())
-        return {plain, convert_row<sixteen_bytes, From, Change, To>};
-    else if constexpr (goes_through<eight_samples, From, To>())
-        return {plain, convert_row<eight_samples, From, Change, To>};
+    else if constexpr (std::is_same_v<Change, same_colours> && goes_through<byte_lane, From, To>())
+        return {plain, convert_row<byte_lane, From, Change, To>};
+    else if constexpr (goes_through<word_lane, From, To>())
+        return {plain, convert_row<word_lane, From, Change, To>};
     else
         return {plain};
 }
@@ -126,3 +128,5 @@ std::span<const conversion_cell> rgb_cells();
 std::span<const conversion_cell> yuv_cells();
 std::span<const conversion_cell> colour_cells();
 std::span<const conversion_cell> xyz_cells();
+
+} // namespace ROW_SET

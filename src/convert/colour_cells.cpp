@@ -1,6 +1,8 @@
 // Between YUV and RGB, from and to floats, and between two descriptions of colours.
 #include "convert/cell_lists.hpp"
 
+inline namespace ROW_SET {
+
 namespace {
 
 using enum colour_model;
@@ -43,3 +45,5 @@ constexpr auto cells = join(change_model_to_and_from(all_rgb_pixels(), yuv_plane
 } // namespace
 
 std::span<const conversion_cell> colour_cells() { return cells; }
+
+} // namespace ROW_SET

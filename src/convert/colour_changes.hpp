@@ -4,6 +4,8 @@
 
 #include "convert/packing_rows.hpp"
 
+inline namespace ROW_SET {
+
 template <class Group, class Number>
 LANE_INLINE auto with_alpha_of(const Group& from, Number first, Number second, Number third) {
     if constexpr (Group::has_alpha && std::is_same_v<Number, typename Group::number>)
@@ -180,3 +182,5 @@ public:
 private:
     const Colours colours_;
 };
+
+} // namespace ROW_SET

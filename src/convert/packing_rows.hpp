@@ -14,6 +14,8 @@
 #include <type_traits>
 #include <utility>
 
+inline namespace ROW_SET {
+
 template <size_t Size> struct sample_order {
     char letter[Size]{};
 
@@ -340,3 +342,5 @@ void convert_row(row_outputs to, row_inputs from, int count, const colour_parame
         first = convert_groups<Lane, From, Change, To>(out, in, 0, count / columns, colours);
     convert_rest<From, Change, To>(out, in, first, count, colours);
 }
+
+} // namespace ROW_SET

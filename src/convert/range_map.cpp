@@ -1,8 +1,6 @@
 #include "convert/range_map.hpp"
 
 #include "convert/fixed_point.hpp"
-#include "convert/sample_lane.hpp"
-#include "convert/sse2_filters.hpp"
 
 #include <algorithm>
 #include <bit>
@@ -39,36 +37,6 @@ uint32_t rounding_of(uint32_t scale, int shift) {
     return shift ? 1u << (shift - 1) : 0;
 }
 
-// Without a shift, 16 bits do for all numbers.
-template <class In, class Out, bool Shifts>
-void map_row(uint8_t* out, const uint8_t* in, int count, const range_map& given) {
-    const range_map map = given; // a copy, which no store to the row can change
-    const In* samples = reinterpret_cast<const In*>(in);
-    const auto first = static_cast<In>(map.in_first), last = static_cast<In>(map.in_last);
-    for (int i = 0; i < count; ++i) {
-        const In sample = std::clamp(one_sample::load(samples + i), first, last);
-        using number = std::conditional_t<Shifts, uint32_t, uint16_t>;
-        const auto sum = static_cast<number>(number{sample} * map.scale + map.offset);
-        const auto scaled = static_cast<uint16_t>(Shifts ? sum >> map.shift : sum);
-        one_sample::store<Out>(out + i * sizeof(Out), std::min(scaled, map.out_range) + map.out_black);
-    }
-}
-
-template <bool Shifts> range_map::row_function plain_row(int in_depth, int out_depth) {
-    using u8 = uint8_t;
-    using u16 = uint16_t;
-    static constexpr range_map::row_function rows[2][2] = {
-        {map_row<u8, u8, Shifts>, map_row<u8, u16, Shifts>},
-        {map_row<u16, u8, Shifts>, map_row<u16, u16, Shifts>}};
-    return rows[in_depth > 8][out_depth > 8];
-}
-
-template <class Out, bool Scales>
-void map_row_sse2(uint8_t* out, const uint8_t* in, int count, const range_map& map) {
-    const int done = sse2::map_range<Out, Scales>(out, in, count, map);
-    map_row<uint16_t, Out, true>(out + done * sizeof(Out), in + done * sizeof(uint16_t), count - done, map);
-}
-
 } // namespace
 
 range_map range_map::make(const range& in, const range& out) {
@@ -102,12 +70,4 @@ range_map range_map::make(const range& in, const range& out) {
             .shift = shift,
             .out_black = static_cast<uint16_t>(out.levels.black),
             .out_range = static_cast<uint16_t>(out.levels.white - out.levels.black)};
-}
-
-range_map::row_function range_map::row(int in_depth, int out_depth, bool plain_rows) const {
-    if (in_depth > 8 && !plain_rows) {
-        if (shift == 16) return out_depth > 8 ? map_row_sse2<uint16_t, true> : map_row_sse2<uint8_t, true>;
-        if (scale == 1) return out_depth > 8 ? map_row_sse2<uint16_t, false> : map_row_sse2<uint8_t, false>;
-    }
-    return shift ? plain_row<true>(in_depth, out_depth) : plain_row<false>(in_depth, out_depth);
 }

@@ -1,15 +1,11 @@
 #include "convert/resampling.hpp"
 
 #include "convert/fixed_point.hpp"
-#include "convert/sample_lane.hpp"
-#include "convert/sse2_filters.hpp"
 
 #include <algorithm>
 #include <cmath>
 #include <numbers>
 #include <numeric>
-#include <span>
-#include <utility>
 
 namespace {
 
@@ -73,118 +69,6 @@ coefficients to_fixed_point(const real_taps& taps, int shift, int last) {
     return fixed;
 }
 
-template <int Bits> struct weighted_sum {
-    using sum_t = typename sample_numbers<Bits>::sum; // 16 bits do for 8-bit samples, as their taps have 7
-    using result_t = typename sample_numbers<Bits>::result;
-    // Vector instructions multiply signed numbers of 16 bits. Samples that don't fit count from the middle of
-    // their range, and so does their sum, since taps add up to one.
-    static constexpr int middle = Bits == 16 ? 1 << 15 : 0;
-    const int shift;
-    const result_t black, white;
-
-    explicit weighted_sum(const resampling_filter& filter)
-        : shift(filter.shift), black(filter.levels.black - middle), white(filter.levels.white - middle) {}
-
-    int operator()(int a, int b, int c, int d, const coefficients& taps) const {
-        const auto product = [](int16_t sample, int16_t tap) -> sum_t { return sample * tap; };
-        const sum_t ab = product(a - middle, taps[0]) + product(b - middle, taps[1]);
-        const sum_t cd = product(c - middle, taps[2]) + product(d - middle, taps[3]);
-        const sum_t rounded = ab + cd + (1 << (shift - 1));
-        const result_t result = one_sample::shift_right(rounded, shift);
-        return one_sample::clip(result, black, white) + middle;
-    }
-};
-
-template <int Bits>
-void filter_rows(uint8_t* out, const std::array<const uint8_t*, tap_count>& in, int count,
-                 const coefficients& given_taps, const resampling_filter& filter) {
-    using sample_t = typename sample_numbers<Bits>::stored;
-    const weighted_sum<Bits> sum(filter);
-    const coefficients taps = given_taps;
-    const auto row = [&](int tap) { return reinterpret_cast<const sample_t*>(in[tap]); };
-    const sample_t *const a = row(0), *const b = row(1), *const c = row(2), *const d = row(3);
-    const auto load = [](const sample_t* p) { return one_sample::load(p); };
-    for (int x = 0; x < count; ++x)
-        one_sample::store<sample_t>(out + x * sizeof(sample_t),
-                                    sum(load(a + x), load(b + x), load(c + x), load(d + x), taps));
-}
-
-// Whole periods of a ratio that is known beforehand.
-template <int Bits, int In, int Out>
-void filter_periods(uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
-    using sample_t = typename sample_numbers<Bits>::stored;
-    const weighted_sum<Bits> sum(filter);
-    std::array<coefficients, Out> taps;
-    for (int phase = 0; phase < Out; ++phase) taps[phase] = filter.phases[phase].taps;
-    const sample_t* samples = reinterpret_cast<const sample_t*>(in);
-    [&]<int... Phase>(std::integer_sequence<int, Phase...>) {
-        for (int period = 0; period < count / Out; ++period) {
-            const sample_t* const at = samples + period * In;
-            const auto load = [at]<int First>(std::integral_constant<int, First>, int tap) {
-                return one_sample::load(at + First + tap);
-            };
-            one_sample::store<sample_t>(out + period * Out * sizeof(sample_t), [&](auto first) {
-                return sum(load(first, 0), load(first, 1), load(first, 2), load(first, 3), taps[Phase]);
-            }(std::integral_constant<int, resampling_filter::first_tap(In, Out, Phase)>())...);
-        }
-    }
-    (std::make_integer_sequence<int, Out>());
-}
-
-template <int Bits>
-void filter_columns_from(int x, uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
-    using sample_t = typename sample_numbers<Bits>::stored;
-    const weighted_sum<Bits> sum(filter);
-    const sample_t* period = reinterpret_cast<const sample_t*>(in) + x / filter.out * filter.in;
-    const std::span phases = filter.phases;
-    const int step = filter.in;
-    for (auto phase = phases.begin() + x % filter.out; x < count; phase = phases.begin(), period += step)
-        for (; phase != phases.end() && x < count; ++phase, ++x) {
-            const sample_t* s = period + phase->first_tap;
-            one_sample::store<sample_t>(out + x * sizeof(sample_t), sum(s[0], s[1], s[2], s[3], phase->taps));
-        }
-}
-template <int Bits>
-void filter_columns(uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
-    filter_columns_from<Bits>(0, out, in, count, filter);
-}
-template <int Bits>
-void filter_columns_sse2(uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
-    filter_columns_from<Bits>(sse2::filter_columns<Bits>(out, in, count, filter), out, in, count, filter);
-}
-
-template <int Bits, int In, int Out, auto Start>
-void filter_periods_sse2(uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
-    constexpr size_t size = sizeof(typename sample_numbers<Bits>::stored);
-    const int done = Start(out, in, count, filter);
-    filter_periods<Bits, In, Out>(out + done * size, in + done / Out * In * size, count - done, filter);
-}
-
-template <int Bits>
-void filter_rows_sse2(uint8_t* out, const std::array<const uint8_t*, tap_count>& in, int count,
-                      const coefficients& taps, const resampling_filter& filter) {
-    const int done = sse2::filter_rows<Bits>(out, in, count, taps, filter);
-    const size_t bytes = done * sizeof(typename sample_numbers<Bits>::stored);
-    filter_rows<Bits>(out + bytes, {in[0] + bytes, in[1] + bytes, in[2] + bytes, in[3] + bytes}, count - done,
-                      taps, filter);
-}
-
-template <int Bits>
-resampling_filter::horizontal_row columns_of(const resampling_filter& filter, bool plain_rows) {
-    const auto [in, out] = std::pair(filter.in, filter.out);
-    const auto any_ratio = plain_rows ? filter_columns<Bits> : filter_columns_sse2<Bits>;
-    // Ratios that are known beforehand expect the taps where they are without a shift.
-    for (int phase = 0; phase < out; ++phase)
-        if (filter.phases[phase].first_tap != resampling_filter::first_tap(in, out, phase)) return any_ratio;
-    if (in == 1 && out == 2)
-        return plain_rows ? filter_periods<Bits, 1, 2>
-                          : filter_periods_sse2<Bits, 1, 2, sse2::double_columns<Bits>>;
-    if (in == 2 && out == 1)
-        return plain_rows ? filter_periods<Bits, 2, 1>
-                          : filter_periods_sse2<Bits, 2, 1, sse2::halve_columns<Bits>>;
-    return any_ratio;
-}
-
 } // namespace
 
 resampling_filter::resampling_filter(const allocator_pair& memory, int in_size, int out_size, int tap_depth,
@@ -214,19 +98,4 @@ resampling_filter::resampling_filter(const allocator_pair& memory, int in_size, 
         quads[i / 4].first_taps[i % 4] = i / out * in + phases[i % out].first_tap;
         quads[i / 4].taps[i % 4] = phases[i % out].taps;
     }
-}
-
-resampling_filter::horizontal_row resampling_filter::row_of_columns(int depth, bool plain_rows) const {
-    return depth > 14  ? columns_of<16>(*this, plain_rows)
-           : depth > 8 ? columns_of<14>(*this, plain_rows)
-                       : columns_of<8>(*this, plain_rows);
-}
-
-resampling_filter::vertical_row resampling_filter::row_of_rows(int depth, bool plain_rows) const {
-    const auto rows = [=]<int Bits>(std::integral_constant<int, Bits>) {
-        return plain_rows ? filter_rows<Bits> : filter_rows_sse2<Bits>;
-    };
-    return depth > 14  ? rows(std::integral_constant<int, 16>())
-           : depth > 8 ? rows(std::integral_constant<int, 14>())
-                       : rows(std::integral_constant<int, 8>());
 }

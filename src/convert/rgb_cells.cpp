@@ -1,6 +1,8 @@
 // RGB layouts into each other.
 #include "convert/cell_lists.hpp"
 
+inline namespace ROW_SET {
+
 namespace {
 
 using enum packing_t;
@@ -19,3 +21,5 @@ constexpr auto cells =
 } // namespace
 
 std::span<const conversion_cell> rgb_cells() { return cells; }
+
+} // namespace ROW_SET

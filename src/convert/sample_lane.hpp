@@ -1,6 +1,8 @@
 // What the row templates work on at a time.
 #pragma once
 
+#include "convert/registers.hpp"
+
 #include <algorithm>
 #include <array>
 #include <bit>
@@ -9,10 +11,6 @@
 #include <cstring>
 #include <type_traits>
 #include <utility>
-
-// A building block that is not inlined spills its registers. The second form is for lambdas.
-#define LANE_INLINE __attribute__((always_inline)) inline
-#define LANE_INLINE_LAMBDA __attribute__((always_inline))
 
 // For a loop whose stores change nothing that it loads: it needs no second form for rows that overlap.
 #ifdef __clang__
@@ -25,6 +23,8 @@
 using row_inputs = const uint8_t* const*;
 using row_outputs = uint8_t* const*;
 
+inline namespace ROW_SET {
+
 // Samples of at most so many bits (8, 14 or 16) and the numbers that they are computed with. The narrower
 // these are, the more of them compilers put into a vector register.
 template <int Bits> struct sample_numbers {
@@ -33,7 +33,7 @@ template <int Bits> struct sample_numbers {
     using result = std::conditional_t<(Bits > 14), int32_t, int16_t>; // may overshoot, until it is clipped
 };
 
-// Works on one sample at a time. Lanes for more, like eight_samples, offer the same for row templates, and
+// Works on one sample at a time. Lanes for more, like word_lane, offer the same for row templates, and
 // their rows end with this one.
 struct one_sample {
     static constexpr int width = 1;
@@ -123,3 +123,5 @@ struct one_sample {
 private:
     static int16_t upper_half(int16_t a, int16_t b) { return static_cast<int16_t>((a * b) >> 16); }
 };
+
+} // namespace ROW_SET

@@ -1,6 +1,8 @@
 // Between X'Y'Z' and RGB, and X'Y'Z' layouts into each other.
 #include "convert/cell_lists.hpp"
 
+inline namespace ROW_SET {
+
 namespace {
 
 using enum packing_t;
@@ -51,3 +53,5 @@ constexpr auto cells = join(with_samples<xyz8, uint8_t, b32f_pixels>(), with_sam
 } // namespace
 
 std::span<const conversion_cell> xyz_cells() { return cells; }
+
+} // namespace ROW_SET

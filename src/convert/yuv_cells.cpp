@@ -1,6 +1,8 @@
 // YUV layouts into each other.
 #include "convert/cell_lists.hpp"
 
+inline namespace ROW_SET {
+
 namespace {
 
 using enum packing_t;
@@ -35,3 +37,5 @@ constexpr auto cells = join(
 } // namespace
 
 std::span<const conversion_cell> yuv_cells() { return cells; }
+
+} // namespace ROW_SET
