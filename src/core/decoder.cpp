@@ -114,11 +114,7 @@ void decoder_c::forget_user_data() {
 void decoder_c::flush(bool discard) {
     if (current_) {
         if (discard) current_->mark(picture_state::skipped | picture_state::not_output);
-        current_->mark(picture_state::last_of_pipeline);
-        param_set_refs end;
-        end.decoder = this;
-        end.decode_number = decode_counter_;
-        submit_picture(end);
+        submit_picture(nullptr);
     }
     if (pipeline_) pipeline_->wait_idle();
     end_sequence();
@@ -339,23 +335,16 @@ bool decoder_c::begin_picture() {
     if (!next) return false;
 
     const uint8_t type = nal_.nal_unit_type;
-    param_set_refs refs;
-    refs.decoder = this;
-    refs.pps = sets_.pps.current(slice_.slice_pic_parameter_set_id);
-    refs.sps = sets_.sps.current(refs.pps->pps_seq_parameter_set_id);
-    refs.vps = sets_.vps.current(refs.sps->sps_video_parameter_set_id);
-    refs.picture = next.get();
-    refs.poc = slice_.PicOrderCntVal;
-    refs.decode_number = decode_counter_++;
-    const bool no_rasl_output = is_irap(type) && has_no_rasl_output(refs);
-    refs.reference_set = no_rasl_output ? nullptr : slice_.ref_pic_set; // 8.3.2
+    const uint32_t number = decode_counter_++;
     // A picture without memory is skipped, like others: the references that it drops make room for the next.
-    const bool has_memory = has_memory_for([&] { next->prepare(refs); });
+    const bool has_memory = has_memory_for([&] { next->prepare(slice_, number); });
     if (!has_memory) next->mark(picture_state::skipped | picture_state::not_output);
     next->sei.swap(sei);
     if (!slice_.pic_output_flag) next->mark(picture_state::not_output);
+    const bool no_rasl_output = is_irap(type) && has_no_rasl_output(*next);
     if (no_rasl_output) {
         next->mark(picture_state::no_rasl_output);
+        next->reference_set = {}; // 8.3.2
         // C.5.2.2
         if ((type == cra && first_of_sequence_) || slice_.no_output_of_prior_pics_flag)
             next->mark(picture_state::drop_prior);
@@ -363,9 +352,9 @@ bool decoder_c::begin_picture() {
     if (has_memory) first_of_sequence_ = false;
     refusal_explained_ = false;
 
-    make_current(std::move(next), refs);
+    make_current(std::move(next));
     if (is_irap(type)) { // not before: the RASL pictures up to here belong to the last one
-        irap_poc_ = refs.poc;
+        irap_poc_ = current_->poc;
         irap_no_rasl_output_ = no_rasl_output;
     }
     if (!has_memory) {
@@ -376,18 +365,18 @@ bool decoder_c::begin_picture() {
     return true;
 }
 
-void decoder_c::make_current(picture_ref next, const param_set_refs& refs) {
+void decoder_c::make_current(picture_ref next) {
     // One picture goes out for each that begins, the one that is due now. The submission can make more due:
     // on a single thread it decodes at once.
     if (!output_) output_ = dpb_.pop_output();
     bool other_pipeline = true;
     if (current_)
-        other_pipeline = submit_picture(refs);
+        other_pipeline = submit_picture(next.get());
     else
-        dpb_.begin_sequence(refs);
+        dpb_.begin_sequence(*next);
     if (other_pipeline) {
         drop_pipeline();
-        pipeline_ = hevc::decoder::pipeline::create_pipeline(refs);
+        pipeline_ = hevc::decoder::pipeline::create_pipeline(*next);
     }
     current_ = std::move(next);
     if (output_) deliver_output();
@@ -395,9 +384,9 @@ void decoder_c::make_current(picture_ref next, const param_set_refs& refs) {
 
 // What comes before a CRA picture of the same sequence has its format and is put out before it. Where not,
 // streams have been cut and joined without an end of sequence unit in between.
-bool decoder_c::has_no_rasl_output(const param_set_refs& irap) const {
+bool decoder_c::has_no_rasl_output(const picture_c& irap) const {
     if (nal_.nal_unit_type != cra || first_of_sequence_) return true;
-    return current_ && (current_->format_changed(irap) ||
+    return current_ && (!current_->has_format_of(irap) ||
                         (irap.poc < current_->poc && !current_->is(picture_state::not_output)));
 }
 
@@ -410,10 +399,10 @@ void decoder_c::attach_user_data() {
                       current_->user_data2);
 }
 
-bool decoder_c::submit_picture(const param_set_refs& following) {
+bool decoder_c::submit_picture(picture_c* next) {
     picture_c& picture = *current_;
     if (should_skip(picture)) picture.mark(picture_state::skipped | picture_state::not_output);
-    return pipeline_->decode_picture(std::move(current_), following);
+    return pipeline_->decode_picture(std::move(current_), next);
 }
 
 bool decoder_c::should_skip(const picture_c& picture) const {

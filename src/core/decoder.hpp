@@ -69,10 +69,10 @@ private:
     // Starts the picture of the slice in hand. False when no picture is free.
     bool begin_picture();
     // Submits the picture that is complete, and makes a pipeline for the next one if it needs another.
-    void make_current(picture_ref next, const param_set_refs& refs);
-    bool has_no_rasl_output(const param_set_refs& irap) const; // NoRaslOutputFlag (8.1.3)
+    void make_current(picture_ref next);
+    bool has_no_rasl_output(const picture_c& irap) const; // NoRaslOutputFlag (8.1.3)
     void attach_user_data();
-    bool submit_picture(const param_set_refs& following);
+    bool submit_picture(picture_c* next);
     bool should_skip(const picture_c& picture) const;
     void report(hevcin_error code) { note(callbacks_->on_error(code)); }
     void report_lack_of_memory(uint32_t& status);

@@ -43,27 +43,26 @@ dpb_c::dpb_c(const allocator_pair& memory)
     output_.reserve(max_pictures);
 }
 
-void dpb_c::begin_sequence(const param_set_refs& first) {
+void dpb_c::begin_sequence(picture_c& first) {
     const std::lock_guard lock(mutex_);
     memory_is_short_ = false;
     adopt_sps(first);
     // Pictures still wait when the one before this was lost for lack of memory.
-    if (first.picture->is(picture_state::no_rasl_output)) end_sequence(*first.picture);
-    apply_reference_set(first);
+    if (first.is(picture_state::no_rasl_output)) end_sequence(first);
+    apply_reference_set(&first, first.decode_number);
 }
 
-void dpb_c::adopt_sps(const param_set_refs& refs) {
-    const sps_t& sps = *refs.sps;
-    const dec_settings_t& settings = refs.decoder->settings();
-    const picture_c::output_limits limits(sps, refs.decoder->temporal_layers());
-    refs.picture->output_by_poc = settings.output_by_poc != 0;
+void dpb_c::adopt_sps(picture_c& first) {
+    const dec_settings_t& settings = first.decoder.settings();
+    const picture_c::output_limits& limits = first.limits;
+    first.output_by_poc = settings.output_by_poc != 0;
 
-    const unsigned kept = std::max(limits.max_dec_pic_buffering, max_dpb_size(sps));
+    const unsigned kept = std::max(limits.max_dec_pic_buffering, max_dpb_size(*first.sps));
     const unsigned latency =
         limits.max_latency == UINT_MAX ? limits.max_num_reorder : limits.max_latency & 0xFF;
     unsigned on_their_way = latency + 1;
-    if (choose_threading(settings, sps) == threading::several_pictures)
-        on_their_way = std::max(on_their_way, refs.decoder->thread_count());
+    if (choose_threading(settings, *first.sps) == threading::several_pictures)
+        on_their_way = std::max(on_their_way, first.decoder.thread_count());
     // Three more: the one whose slices come in, the next one for the host, and the one that it holds.
     pool_size_ = std::clamp(kept + on_their_way + 3, pool_size_, max_pictures);
 }
@@ -80,16 +79,16 @@ picture_ref dpb_c::acquire_picture(decoder_c& decoder) {
     return picture_ref(pool_.back().get());
 }
 
-void dpb_c::begin_picture(picture_c& picture, const param_set_refs& following) {
+void dpb_c::enter(picture_c& picture, picture_c* next) {
     const std::lock_guard lock(mutex_);
-    if (following.complete()) {
-        following.picture->output_by_poc = picture.output_by_poc;
-        if (following.sps != picture.sps) adopt_sps(following);
+    if (next) {
+        next->output_by_poc = picture.output_by_poc;
+        if (next->sps != picture.sps) adopt_sps(*next);
     }
     // A skipped picture has no samples that others could refer to.
     if (!picture.is(picture_state::skipped) && references_.size() < 2 * max_pictures)
         references_.push_back({share(picture), picture.decode_number});
-    apply_reference_set(following);
+    apply_reference_set(next, picture.decode_number + 1);
 
     // No later picture refers to it when the set of the next one leaves it out. It may still stand in there
     // for a lost one.
@@ -100,58 +99,58 @@ void dpb_c::begin_picture(picture_c& picture, const param_set_refs& following) {
                       std::any_of(candidates_[0].begin(), candidates_[0].end(), is_picture);
 }
 
-void dpb_c::apply_reference_set(const param_set_refs& refs) {
-    std::array<bool, 2 * max_pictures> named{}; // by place in references_
+void dpb_c::apply_reference_set(picture_c* picture, uint32_t decode_number) {
+    candidates_ = {};
+    for (kept_picture& kept : references_) kept.named = false;
+    if (picture) choose_references(*picture);
+    // Only now: a picture that stands in for another one may be among them.
+    for (kept_picture& kept : references_)
+        if (kept.picture && !kept.named) {
+            kept.picture.reset();
+            kept.dropped_by = decode_number;
+        }
+}
+
+void dpb_c::choose_references(picture_c& picture) {
     int16_t lost = 0;
     const auto find = [&](int32_t delta, uint32_t mask, bool long_term) -> candidate {
-        const uint32_t poc = static_cast<uint32_t>(refs.poc) + static_cast<uint32_t>(delta);
+        const uint32_t poc = static_cast<uint32_t>(picture.poc) + static_cast<uint32_t>(delta);
         // Of a lost picture with unknown MSBs, the latest that it can have been.
-        const auto lost_poc = static_cast<int32_t>(refs.poc - ((refs.poc - poc) & mask));
+        const auto lost_poc = static_cast<int32_t>(picture.poc - ((picture.poc - poc) & mask));
         picture_c* nearest = nullptr;
-        for (size_t i = references_.size(); i-- > 0;) {
-            picture_c* const picture = references_[i].picture.get();
-            if (!picture || picture->format_changed(refs)) continue;
-            if (((static_cast<uint32_t>(picture->poc) ^ poc) & mask) == 0) {
-                named[i] = true;
-                return {picture, picture->poc, picture->pool_index, long_term};
+        for (auto entry = references_.rbegin(); entry != references_.rend(); ++entry) {
+            picture_c* const kept = entry->picture.get();
+            if (!kept || !kept->has_format_of(picture)) continue;
+            if (((static_cast<uint32_t>(kept->poc) ^ poc) & mask) == 0) {
+                entry->named = true;
+                return {kept, kept->poc, kept->pool_index, long_term};
             }
-            if (!nearest || is_nearer(picture->poc, nearest->poc, lost_poc)) nearest = picture;
+            if (!nearest || is_nearer(kept->poc, nearest->poc, lost_poc)) nearest = kept;
         }
         // The filter treats it as the picture that it stands for.
         return {nearest, lost_poc, static_cast<int16_t>(max_pictures + lost++), long_term};
     };
 
     candidate_list before, after, long_term;
-    if (refs.complete() && refs.reference_set) {
-        const st_ref_pic_set_t& set = *refs.reference_set;
-        const unsigned short_terms = set.NumNegativePics + set.NumPositivePics;
-        for (unsigned i = 0; i < short_terms; ++i) {
-            const candidate c = find(set.DeltaPoc[i], ~0u, false);
-            if (set.UsedByCurrPic[i]) (i < set.NumNegativePics ? before : after).add(c);
-        }
-        // The first long-term picture comes last in the record.
-        const uint32_t lsb = (1u << refs.sps->log2_max_pic_order_cnt_lsb) - 1;
-        for (unsigned i = set.num_entries; i-- > short_terms;) {
-            const candidate c = find(set.DeltaPoc[i], set.delta_poc_msb_present_flag[i] ? ~0u : lsb, true);
-            if (set.UsedByCurrPic[i]) long_term.add(c);
-        }
+    const st_ref_pic_set_t& set = picture.reference_set;
+    const unsigned short_terms = set.NumNegativePics + set.NumPositivePics;
+    for (unsigned i = 0; i < short_terms; ++i) {
+        const candidate c = find(set.DeltaPoc[i], ~0u, false);
+        if (set.UsedByCurrPic[i]) (i < set.NumNegativePics ? before : after).add(c);
+    }
+    // The first long-term picture comes last in the record.
+    const uint32_t lsb = (1u << picture.sps->log2_max_pic_order_cnt_lsb) - 1;
+    for (unsigned i = set.num_entries; i-- > short_terms;) {
+        const candidate c = find(set.DeltaPoc[i], set.delta_poc_msb_present_flag[i] ? ~0u : lsb, true);
+        if (set.UsedByCurrPic[i]) long_term.add(c);
     }
 
-    candidates_ = {};
     for (const candidate_list* part : {&before, &after, &long_term}) candidates_[0].append(*part);
     for (const candidate_list* part : {&after, &before, &long_term}) candidates_[1].append(*part);
-    if (refs.picture)
-        for (const candidate& c : candidates_[0]) {
-            if (c.lost()) refs.picture->mark(picture_state::lacks_reference);
-            if (c.picture) refs.picture->references.push_back(share(*c.picture));
-        }
-
-    // Only now: a picture that stands in for another one may be among them.
-    for (size_t i = 0; i < references_.size(); ++i)
-        if (references_[i].picture && !named[i]) {
-            references_[i].picture.reset();
-            references_[i].dropped_by = refs.decode_number;
-        }
+    for (const candidate& c : candidates_[0]) {
+        if (c.lost()) picture.mark(picture_state::lacks_reference);
+        if (c.picture) picture.references.push_back(share(*c.picture));
+    }
 }
 
 void dpb_c::build_ref_pic_lists(picture_c& picture) const {
@@ -184,7 +183,7 @@ void dpb_c::build_ref_pic_lists(picture_c& picture) const {
     }
 }
 
-void dpb_c::bump(picture_ref picture, const param_set_refs& following) {
+void dpb_c::bump(picture_ref picture, const picture_c* next) {
     const std::lock_guard lock(mutex_);
     picture->references.clear();
     const picture_c::output_limits limits = picture->limits;
@@ -206,12 +205,11 @@ void dpb_c::bump(picture_ref picture, const param_set_refs& following) {
         output_next();
 
     // What no picture from here on counts can be forgotten.
-    std::erase_if(references_,
-                  [&](const kept_picture& k) { return k.dropped_by <= following.decode_number; });
-    if (!following.complete()) return;
+    std::erase_if(references_, [&](const kept_picture& k) { return k.dropped_by <= decode_number + 1; });
+    if (!next) return;
 
-    // C.5.2.2, before the following picture is decoded.
-    if (following.picture->is(picture_state::no_rasl_output)) return end_sequence(*following.picture);
+    // C.5.2.2, before the next picture is decoded.
+    if (next->is(picture_state::no_rasl_output)) return end_sequence(*next);
 
     const auto is_reference = [&](const waiting_picture& w) {
         return std::any_of(references_.begin(), references_.end(),

@@ -17,22 +17,22 @@ public:
 
     // Before the first picture after a start or flush. Sizes the pool for the sequence and takes the output
     // order from the decoder's settings, as does every change of the SPS.
-    void begin_sequence(const param_set_refs& first);
+    void begin_sequence(picture_c& first);
 
     // A free picture, or null when all are in use.
     picture_ref acquire_picture(decoder_c& decoder);
 
     // Keeps a picture, whose slices are complete, as a reference, and applies the reference picture set of
-    // the one after it (8.3.2). That one holds its references from now on. Where one has been lost, the kept
-    // picture with the nearest POC stands in for it.
-    void begin_picture(picture_c& picture, const param_set_refs& following);
+    // the next one (8.3.2), which holds its references from now on. Where one has been lost, the kept picture
+    // with the nearest POC stands in for it. Null at the end of the stream, which drops all references.
+    void enter(picture_c& picture, picture_c* next);
 
-    // RefPicList0 and RefPicList1 for the newest slice segment of that following picture (8.3.4).
+    // RefPicList0 and RefPicList1 for the newest slice segment of that next picture (8.3.4).
     void build_ref_pic_lists(picture_c& picture) const;
 
-    // Takes a decoded picture to wait for its output, and puts out what is due before the following picture
-    // is decoded (C.5.2). Pictures come in decoding order.
-    void bump(picture_ref picture, const param_set_refs& following);
+    // Takes a decoded picture to wait for its output, and puts out what is due before the next one is decoded
+    // (C.5.2). Pictures come in decoding order; null stands for the end of the stream.
+    void bump(picture_ref picture, const picture_c* next);
 
     // Puts out all that wait.
     void flush_output();
@@ -83,6 +83,7 @@ private:
         picture_ref picture;
         uint32_t decode_number;
         uint32_t dropped_by = never; // decode number of the picture whose set left it out
+        bool named = false;          // by the newest picture's set
     };
 
     struct waiting_picture {
@@ -91,9 +92,11 @@ private:
         unsigned latency; // PicLatencyCount
     };
 
-    // Room for its pictures, and the output order that the host wants by now.
-    void adopt_sps(const param_set_refs& refs);
-    void apply_reference_set(const param_set_refs& refs);
+    // Room for the pictures of its sequence, and the output order that the host wants by now.
+    void adopt_sps(picture_c& first);
+    // Without a picture, all references go. `decode_number` is the picture's, or would be.
+    void apply_reference_set(picture_c* picture, uint32_t decode_number);
+    void choose_references(picture_c& picture);
     bool is_waiting(uint32_t decode_number) const;
     void output_next();
     // Puts out or drops all that wait, as the first picture of the next sequence wants it.

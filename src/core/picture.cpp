@@ -48,7 +48,7 @@ picture_c::picture_c(const allocator_pair& memory, decoder_c& owner, uint8_t ind
     references.reserve(16);
 }
 
-picture_c::~picture_c() { bind({}); }
+picture_c::~picture_c() { bind(nullptr, nullptr, nullptr); }
 
 uint32_t picture_c::add_ref() { return reference_count_.fetch_add(1, std::memory_order_relaxed) + 1; }
 
@@ -87,29 +87,31 @@ bool picture_c::get_frame_info(const picture_frame_info*& out) {
 
 bool picture_c::get_sei_messages(sei_message_list& out) { return sei.list(out); }
 
-bool picture_c::format_changed(const param_set_refs& refs) const {
-    return refs.complete() && sps && !same_planes(*sps, *refs.sps);
-}
+bool picture_c::has_format_of(const picture_c& other) const { return same_planes(*sps, *other.sps); }
 
 // Gives back the parameter sets held so far and keeps the new ones.
-void picture_c::bind(const param_set_refs& refs) {
+void picture_c::bind(const vps_t* new_vps, const sps_t* new_sps, const pps_t* new_pps) {
     const auto exchange = [](auto& store, const auto*& held, const auto* set) {
         if (set) store.hold(*set);
         if (held) store.release(*held);
         held = set;
     };
     parameter_sets& sets = decoder.sets();
-    exchange(sets.vps, vps, refs.vps);
-    exchange(sets.sps, sps, refs.sps);
-    exchange(sets.pps, pps, refs.pps);
+    exchange(sets.vps, vps, new_vps);
+    exchange(sets.sps, sps, new_sps);
+    exchange(sets.pps, pps, new_pps);
 }
 
-void picture_c::prepare(const param_set_refs& refs) {
+void picture_c::prepare(const slice_header_t& first, uint32_t number) {
+    const parameter_sets& sets = decoder.sets();
+    const pps_t* const new_pps = sets.pps.current(first.slice_pic_parameter_set_id);
+    const sps_t* const new_sps = sets.sps.current(new_pps->pps_seq_parameter_set_id);
     const bool fits =
-        tree && same_planes(*sps, *refs.sps) && tree->geometry == coding_tree_c::storage_geometry(*refs.sps);
-    bind(refs);
-    poc = refs.poc;
-    decode_number = refs.decode_number;
+        tree && same_planes(*sps, *new_sps) && tree->geometry == coding_tree_c::storage_geometry(*new_sps);
+    bind(sets.vps.current(new_sps->sps_video_parameter_set_id), new_sps, new_pps);
+    poc = first.PicOrderCntVal;
+    decode_number = number;
+    reference_set = *first.ref_pic_set;
     limits = output_limits(*sps, decoder.temporal_layers());
 
     if (!fits) lay_out(*sps);

@@ -4,7 +4,6 @@
 #include "core/coding_tree.hpp"
 #include "core/ctu_progress.hpp"
 #include "core/decoder_interface.hpp"
-#include "core/param_set_refs.hpp"
 #include "core/picture_plane.hpp"
 #include "core/picture_ref.hpp"
 #include "core/sei_messages.hpp"
@@ -27,7 +26,6 @@ enum : uint32_t {
     skipped = 0x4, // never decoded, and not put out either
     not_output = 0x8,
     lacks_reference = 0x10, // it predicts from a picture that is lost
-    last_of_pipeline = 0x20,
     damaged = 0x40,         // parts of it, or of what it predicts from, are lost
     no_rasl_output = 0x100, // an IRAP picture with NoRaslOutputFlag (8.1.3)
     drop_prior = 0x200,     // its NoOutputOfPriorPicsFlag: those that wait for output are dropped (C.5.2.2)
@@ -59,13 +57,14 @@ public:
     bool acquire();
     bool is_free() const { return free_.load(std::memory_order_acquire); }
 
-    // Binds an acquired picture to the parameter sets of its first slice, with buffers that fit. Throws
-    // std::bad_alloc when there is no room for them: such a picture can only be skipped.
-    void prepare(const param_set_refs& refs);
+    // Makes an acquired picture the one that this slice begins: takes over its parameter sets, and gets
+    // buffers that fit. Throws std::bad_alloc when there is no room for them: such a picture can only be
+    // skipped.
+    void prepare(const slice_header_t& first, uint32_t number);
     void release_buffers();
 
-    // Does a picture with these parameter sets need other planes? False for incomplete sets.
-    bool format_changed(const param_set_refs& refs) const;
+    // Do both have planes and blocks of the same sizes? Only then can one refer to the other.
+    bool has_format_of(const picture_c& other) const;
 
     // Adds a slice segment; see Segments::add_segment().
     bool add_segment(const slice_header_t& header, std::span<const uint8_t> data,
@@ -103,6 +102,7 @@ public:
 
     std::array<picture_plane, 3> planes;
     std::unique_ptr<coding_tree_c> tree; // null while the picture has no buffers
+    st_ref_pic_set_t reference_set{};    // of its first slice; empty where it drops all references
     host_vector<picture_ref> references; // what it predicts from, until it is decoded
 
     // The picture keeps these sets until it is prepared anew.
@@ -116,7 +116,7 @@ public:
 
 private:
     void lay_out(const sps_t& sps);
-    void bind(const param_set_refs& refs);
+    void bind(const vps_t* new_vps, const sps_t* new_sps, const pps_t* new_pps);
     void suspend_until(uint32_t ctb_address, ctu_state state);
 
     std::atomic<uint32_t> reference_count_{0};

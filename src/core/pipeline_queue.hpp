@@ -2,7 +2,6 @@
 #pragma once
 
 #include "core/ctu_progress.hpp"
-#include "core/param_set_refs.hpp"
 #include "core/picture_ref.hpp"
 #include "platform/allocator.hpp"
 
@@ -18,11 +17,9 @@ class queue : public CExtAllacator {
 public:
     using CExtAllacator::CExtAllacator;
 
-    // Takes a picture whose slices are complete. `following` belongs to the first slice of the picture after
-    // it; at the end of the stream it names only the decoder. True when that picture needs another pipeline:
-    // this one must then be destroyed, which finishes its pictures.
-    virtual bool decode_picture(dec_hevc_core::picture_ref picture,
-                                const dec_hevc_core::param_set_refs& following) = 0;
+    // Takes a picture whose slices are complete. `next` has just begun, and is null at the end of the stream.
+    // True when it needs another pipeline: this one must then be destroyed, which finishes its pictures.
+    virtual bool decode_picture(dec_hevc_core::picture_ref picture, dec_hevc_core::picture_c* next) = 0;
 
     // Lets other tasks run until a CTU has come this far. Only called by the tasks of the pipeline itself;
     // where one thread does all in decoding order, nobody ever waits.
@@ -39,8 +36,8 @@ public:
     // Returns when no picture is in flight.
     virtual void wait_idle() {}
 
-    // Do these parameter sets or the present settings ask for another pipeline? False for incomplete sets.
-    virtual bool config_differs(const dec_hevc_core::param_set_refs& refs) const = 0;
+    // Do the picture's parameter sets or the present settings ask for another pipeline?
+    virtual bool config_differs(const dec_hevc_core::picture_c& picture) const = 0;
 
     // False, null and 0 without worker threads.
     virtual bool get_thread_pool(SharedThreadPool*& pool, uint32_t& thread_count) const {
@@ -50,7 +47,7 @@ public:
     }
 };
 
-// Throws std::bad_alloc. The sets must be complete.
-std::unique_ptr<queue> create_pipeline(const dec_hevc_core::param_set_refs& refs);
+// For this picture and those like it. Throws std::bad_alloc.
+std::unique_ptr<queue> create_pipeline(const dec_hevc_core::picture_c& first);
 
 } // namespace hevc::decoder::pipeline

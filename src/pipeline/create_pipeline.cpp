@@ -7,33 +7,34 @@ namespace hevc::decoder::pipeline {
 
 using namespace dec_hevc_core;
 
-type choose_type(const param_set_refs& refs) {
-    const dec_settings_t& settings = refs.decoder->settings();
+type choose_type(const picture_c& picture) {
+    const dec_settings_t& settings = picture.decoder.settings();
+    const pps_t& pps = *picture.pps;
     constexpr type threads[] = {type::single_threaded, type::one_picture, type::several_pictures};
-    const type threading = threads[int(choose_threading(settings, *refs.sps))];
+    const type threading = threads[int(choose_threading(settings, *picture.sps))];
 
     type division = type::plain;
-    if (refs.pps->entropy_coding_sync_enabled_flag)
+    if (pps.entropy_coding_sync_enabled_flag)
         division = type::wavefront;
-    else if (refs.pps->tiles_enabled_flag && refs.pps->num_tile_columns * refs.pps->num_tile_rows > 1)
+    else if (pps.tiles_enabled_flag && pps.num_tile_columns * pps.num_tile_rows > 1)
         division = type::tiles;
 
     return division | threading | (settings.pipeline_variant ? type::leave_undecoded : type::decode);
 }
 
-std::unique_ptr<queue> create_pipeline(const param_set_refs& refs) {
-    const allocator_pair& memory = refs.decoder->memory();
-    const type asked = choose_type(refs);
+std::unique_ptr<queue> create_pipeline(const picture_c& first) {
+    const allocator_pair& memory = first.memory();
+    const type asked = choose_type(first);
     if ((asked & type::threading) != type::single_threaded) {
         try {
-            SharedThreadPool& pool = refs.decoder->thread_pool();
-            if (pool.worker_count()) return make_object<mtp>(memory, asked, refs, pool);
+            SharedThreadPool& pool = first.decoder.thread_pool();
+            if (pool.worker_count()) return make_object<mtp>(memory, asked, first, pool);
         } catch (const std::bad_alloc&) {
             // It takes less without them.
         }
         // Without threads to be had, or memory for them, the one that pushes the stream does it all.
     }
-    return make_object<stp>(memory, asked, refs);
+    return make_object<stp>(memory, asked, first);
 }
 
 } // namespace hevc::decoder::pipeline

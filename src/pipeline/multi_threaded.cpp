@@ -19,7 +19,7 @@ struct mtp::picture_in_flight final : CExtAllacator {
     bool has_ended() const { return ended_parts == parts; }
 
     picture_ref picture;
-    param_set_refs following;
+    picture_c* next = nullptr; // alive until this one has ended
     picture_regions regions;
     uint32_t parts = 0, started_parts = 0, ended_parts = 0;
 };
@@ -27,11 +27,11 @@ struct mtp::picture_in_flight final : CExtAllacator {
 // Decodes one part after another.
 class mtp::DecodingTask final : public CExtAllacator, public SwitchingTask {
 public:
-    DecodingTask(const allocator_pair& memory, mtp& pipeline, const param_set_refs& refs)
+    DecodingTask(const allocator_pair& memory, mtp& pipeline, const sps_t& sps)
         : CExtAllacator(memory),
-          SwitchingTask(pipeline.pool_, refs.decoder->task_stacks()),
+          SwitchingTask(pipeline.pool_, pipeline.decoder_.task_stacks()),
           pipeline_(pipeline),
-          decoder_(refs) {}
+          decoder_(memory, sps) {}
 
     part part_;
 
@@ -43,11 +43,11 @@ private:
     region_decoder decoder_;
 };
 
-mtp::mtp(const allocator_pair& memory, type asked_for, const param_set_refs& refs, SharedThreadPool& pool)
+mtp::mtp(const allocator_pair& memory, type asked_for, const picture_c& first, SharedThreadPool& pool)
     : queue(memory),
       type_(asked_for),
-      decoder_(*refs.decoder),
-      thread_count_(refs.decoder->thread_count()),
+      decoder_(first.decoder),
+      thread_count_(decoder_.thread_count()),
       pool_(pool),
       in_flight_(memory),
       spare_(memory),
@@ -65,14 +65,14 @@ mtp::mtp(const allocator_pair& memory, type asked_for, const param_set_refs& ref
     tasks_.reserve(tasks);
     idle_tasks_.reserve(tasks);
     for (uint32_t i = 0; i < tasks; i++) {
-        tasks_.push_back(make_object<DecodingTask>(memory, *this, refs));
+        tasks_.push_back(make_object<DecodingTask>(memory, *this, *first.sps));
         idle_tasks_.push_back(tasks_.back().get());
     }
 }
 
 mtp::~mtp() { wait_idle(); }
 
-bool mtp::decode_picture(picture_ref picture, const param_set_refs& following) {
+bool mtp::decode_picture(picture_ref picture, picture_c* next) {
     if ((type_ & type::variant) == type::leave_undecoded) return false;
 
     std::unique_lock lock(mutex_);
@@ -84,12 +84,12 @@ bool mtp::decode_picture(picture_ref picture, const param_set_refs& following) {
     const bool side_by_side = one_picture() || in_flight_.size() < pool_.worker_count();
     lock.unlock();
 
-    const bool last = begin_picture(*this, entry->regions, side_by_side, *picture, following);
+    const bool last = begin_picture(*this, entry->regions, side_by_side, *picture, next);
     const uint32_t regions = entry->regions.count();
     entry->parts = side_by_side ? regions : std::min(regions, 1u);
     if (regions && entry->regions.need_finishing()) entry->parts += regions - 1;
     entry->started_parts = entry->ended_parts = 0;
-    entry->following = following;
+    entry->next = next;
 
     lock.lock();
     entry->picture = std::move(picture);
@@ -142,7 +142,7 @@ void mtp::end_pictures(std::unique_lock<std::mutex>& lock) {
     for (ending_ = true; first_has_ended(); pictures_ended_++) {
         picture_in_flight& entry = *in_flight_.front();
         lock.unlock(); // the host is called
-        finish_picture(std::move(entry.picture), entry.following);
+        finish_picture(std::move(entry.picture), entry.next);
         lock.lock();
         spare_.push_back(std::move(in_flight_.front()));
         in_flight_.erase(in_flight_.begin());
@@ -204,9 +204,8 @@ void mtp::wait_idle() {
     changed_.wait(lock, [this] { return is_idle(); });
 }
 
-bool mtp::config_differs(const param_set_refs& refs) const {
-    if (!refs.complete()) return false;
-    return choose_type(refs) != type_ ||
+bool mtp::config_differs(const picture_c& picture) const {
+    return choose_type(picture) != type_ ||
            ((type_ & type::division) != type::plain && decoder_.thread_count() != thread_count_);
 }
 

@@ -20,17 +20,16 @@ namespace hevc::decoder::pipeline {
 class mtp final : public queue {
 public:
     // The pool must have workers.
-    mtp(const allocator_pair& memory, type asked_for, const dec_hevc_core::param_set_refs& refs,
+    mtp(const allocator_pair& memory, type asked_for, const dec_hevc_core::picture_c& first,
         SharedThreadPool& pool);
     ~mtp() override;
 
-    bool decode_picture(dec_hevc_core::picture_ref picture,
-                        const dec_hevc_core::param_set_refs& following) override;
+    bool decode_picture(dec_hevc_core::picture_ref picture, dec_hevc_core::picture_c* next) override;
     void wait_for_ctu(dec_hevc_core::ctu_progress& ctu, dec_hevc_core::ctu_state state) override;
     void ctu_advanced(dec_hevc_core::ctu_progress& ctu) override;
     bool ensure_free_picture() override;
     void wait_idle() override;
-    bool config_differs(const dec_hevc_core::param_set_refs& refs) const override;
+    bool config_differs(const dec_hevc_core::picture_c& picture) const override;
     bool get_thread_pool(SharedThreadPool*& pool, uint32_t& thread_count) const override;
 
 private:

@@ -45,9 +45,9 @@ bool begin_regions(picture_regions& regions, picture_c& picture, bool side_by_si
 } // namespace
 
 bool begin_picture(const queue& pipeline, picture_regions& regions, bool side_by_side, picture_c& picture,
-                   const param_set_refs& following) {
+                   picture_c* next) {
     if (picture.tree) picture.decoder.callbacks().on_picture(picture);
-    picture.decoder.dpb().begin_picture(picture, following);
+    picture.decoder.dpb().enter(picture, next);
 
     regions.clear();
     if (!picture.is(picture_state::skipped)) {
@@ -55,12 +55,10 @@ bool begin_picture(const queue& pipeline, picture_regions& regions, bool side_by
         if (!has_memory || predicts_from_lost(picture)) picture.mark(picture_state::damaged);
     }
 
-    if (picture.format_changed(following) || pipeline.config_differs(following))
-        picture.mark(picture_state::last_of_pipeline);
-    return picture.is(picture_state::last_of_pipeline);
+    return next && (!picture.has_format_of(*next) || pipeline.config_differs(*next));
 }
 
-void finish_picture(picture_ref picture, const param_set_refs& following) {
+void finish_picture(picture_ref picture, const picture_c* next) {
     decoder_c& decoder = picture->decoder;
     if (picture->is(picture_state::damaged)) {
         picture->frame_info.damaged = 1;
@@ -68,7 +66,7 @@ void finish_picture(picture_ref picture, const param_set_refs& following) {
     }
     picture->end_decoding();
     if (picture->tree) decoder.callbacks().on_picture_decoded(*picture);
-    decoder.dpb().bump(std::move(picture), following);
+    decoder.dpb().bump(std::move(picture), next);
 }
 
 } // namespace hevc::decoder::pipeline

@@ -1,9 +1,11 @@
 // Which pipeline a picture takes.
 #pragma once
 
-#include "core/param_set_refs.hpp"
-
 #include <cstdint>
+
+namespace dec_hevc_core {
+class picture_c;
+}
 
 namespace hevc::decoder::pipeline {
 
@@ -26,7 +28,7 @@ enum class type : uint32_t {
 constexpr type operator|(type a, type b) { return type(uint32_t(a) | uint32_t(b)); }
 constexpr type operator&(type a, type b) { return type(uint32_t(a) & uint32_t(b)); }
 
-// The pipeline that the decoder's settings ask for with these (complete) parameter sets.
-type choose_type(const dec_hevc_core::param_set_refs& refs);
+// The pipeline that the decoder's settings ask for with the parameter sets of this picture.
+type choose_type(const dec_hevc_core::picture_c& picture);
 
 } // namespace hevc::decoder::pipeline

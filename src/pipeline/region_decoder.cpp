@@ -1,6 +1,5 @@
 #include "pipeline/region_decoder.hpp"
 
-#include "core/decoder.hpp"
 #include "platform/bitstream_error.hpp"
 #include "platform/recovery.hpp"
 
@@ -38,9 +37,9 @@ segment_start next_segment(const coding_tree_c& tree, uint32_t segment, uint32_t
 
 } // namespace
 
-region_decoder::region_decoder(const param_set_refs& refs)
-    : decoder_(make_ctu_decoder(refs.decoder->memory(), *refs.sps, entropy_)),
-      filter_(Filter::make_ctu_filter(refs.decoder->memory(), refs.sps->BitDepthY, refs.sps->BitDepthC)) {}
+region_decoder::region_decoder(const allocator_pair& memory, const sps_t& sps)
+    : decoder_(make_ctu_decoder(memory, sps, entropy_)),
+      filter_(Filter::make_ctu_filter(memory, sps.BitDepthY, sps.BitDepthC)) {}
 
 void region_decoder::decode(picture_regions& regions, uint32_t index) noexcept {
     const picture_region region = regions[index];

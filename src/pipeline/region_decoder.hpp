@@ -9,10 +9,10 @@
 
 namespace hevc::decoder::pipeline {
 
-// What one task needs for it. Serves pictures of one format, one region at a time.
+// What one task needs for it. Serves pictures with the bit depths of an SPS, one region at a time.
 class region_decoder {
 public:
-    explicit region_decoder(const dec_hevc_core::param_set_refs& refs);
+    region_decoder(const allocator_pair& memory, const sps_t& sps);
 
     // Parses, reconstructs and filters all CTUs of a region. Where its slice data are damaged or missing, it
     // marks the picture, replaces the CTUs up to the next slice segment that needs nothing of those before

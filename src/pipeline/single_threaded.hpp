@@ -9,11 +9,10 @@ namespace hevc::decoder::pipeline {
 
 class stp final : public queue {
 public:
-    stp(const allocator_pair& memory, type asked_for, const dec_hevc_core::param_set_refs& refs);
+    stp(const allocator_pair& memory, type asked_for, const dec_hevc_core::picture_c& first);
 
-    bool decode_picture(dec_hevc_core::picture_ref picture,
-                        const dec_hevc_core::param_set_refs& following) override;
-    bool config_differs(const dec_hevc_core::param_set_refs& refs) const override;
+    bool decode_picture(dec_hevc_core::picture_ref picture, dec_hevc_core::picture_c* next) override;
+    bool config_differs(const dec_hevc_core::picture_c& picture) const override;
 
 private:
     const type type_;
