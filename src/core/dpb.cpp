@@ -29,18 +29,9 @@ bool is_nearer(int32_t poc, int32_t other, int32_t to) {
 } // namespace
 
 dpb_c::dpb_c(const allocator_pair& memory)
-    : memory_(memory),
-      pool_(memory),
-      references_(memory),
-      reorder_(memory),
-      window_(memory),
-      output_(memory) {
-    // Room once and for all: worker threads end pictures and must not fail at it.
+    : memory_(memory), pool_(memory), references_(memory), output_(memory) {
     pool_.reserve(max_pictures);
     references_.reserve(2 * max_pictures);
-    reorder_.reserve(max_pictures);
-    window_.reserve(max_pictures);
-    output_.reserve(max_pictures);
 }
 
 void dpb_c::begin_sequence(picture_c& first) {
@@ -48,7 +39,7 @@ void dpb_c::begin_sequence(picture_c& first) {
     memory_is_short_ = false;
     adopt_sps(first);
     // Pictures still wait when the one before this was lost for lack of memory.
-    if (first.is(picture_state::no_rasl_output)) end_sequence(first);
+    if (first.is(picture_state::no_rasl_output)) output_.end_sequence(first);
     apply_reference_set(&first, first.decode_number);
 }
 
@@ -186,108 +177,42 @@ void dpb_c::build_ref_pic_lists(picture_c& picture) const {
 void dpb_c::bump(picture_ref picture, const picture_c* next) {
     const std::lock_guard lock(mutex_);
     picture->references.clear();
-    const picture_c::output_limits limits = picture->limits;
     const uint32_t decode_number = picture->decode_number;
-    output_by_poc_ = picture->output_by_poc;
-
-    // C.5.2.3. Only pictures that the host will see take a place in the window.
-    if (picture->is(picture_state::not_output)) {
-        picture.reset();
-    } else {
-        // Later POCs have been put out already, so they count anew: the IRAP picture in between is lost.
-        if (picture->poc < last_output_poc_ && picture->is(picture_state::lacks_reference)) output_all();
-        for (waiting_picture& waiting : window_) waiting.latency += waiting.poc > picture->poc;
-        window_.push_back({picture->poc, decode_number, 0});
-        reorder_.push_back(std::move(picture));
-    }
-    const auto is_late = [&](const waiting_picture& w) { return w.latency >= limits.max_latency; };
-    while (window_.size() > limits.max_num_reorder || std::any_of(window_.begin(), window_.end(), is_late))
-        output_next();
+    const size_t room = picture->limits.max_dec_pic_buffering;
+    output_.add(std::move(picture));
 
     // What no picture from here on counts can be forgotten.
     std::erase_if(references_, [&](const kept_picture& k) { return k.dropped_by <= decode_number + 1; });
     if (!next) return;
 
     // C.5.2.2, before the next picture is decoded.
-    if (next->is(picture_state::no_rasl_output)) return end_sequence(*next);
-
-    const auto is_reference = [&](const waiting_picture& w) {
-        return std::any_of(references_.begin(), references_.end(),
-                           [&](const kept_picture& k) { return k.decode_number == w.decode_number; });
-    };
+    if (next->is(picture_state::no_rasl_output)) return output_.end_sequence(*next);
     const auto fullness = [&] {
-        const auto kept = std::count_if(references_.begin(), references_.end(), [&](const kept_picture& k) {
-            return k.decode_number <= decode_number;
-        });
-        return static_cast<size_t>(kept + window_.size() -
-                                   std::count_if(window_.begin(), window_.end(), is_reference));
+        return output_.waiting() + std::ranges::count_if(references_, [&](const kept_picture& k) {
+                   return k.decode_number <= decode_number && !output_.is_waiting(k.decode_number);
+               });
     };
-    while (!window_.empty() && fullness() >= limits.max_dec_pic_buffering) output_next();
-}
-
-bool dpb_c::is_waiting(uint32_t decode_number) const {
-    return std::any_of(window_.begin(), window_.end(),
-                       [&](const waiting_picture& w) { return w.decode_number == decode_number; });
-}
-
-// The "bumping" process (C.5.2.4).
-void dpb_c::output_next() {
-    const auto smallest =
-        std::min_element(window_.begin(), window_.end(),
-                         [](const waiting_picture& a, const waiting_picture& b) { return a.poc < b.poc; });
-    auto picture = reorder_.begin();
-    if (output_by_poc_) {
-        const auto named = std::find_if(picture, reorder_.end(), [&](const picture_ref& p) {
-            return p->decode_number == smallest->decode_number;
-        });
-        // It has left already when the host took pictures in decoding order until now.
-        if (named != reorder_.end()) picture = named;
-    }
-    output_.push_back(std::move(*picture));
-    reorder_.erase(picture);
-    last_output_poc_ = smallest->poc;
-    window_.erase(smallest);
-}
-
-void dpb_c::end_sequence(const picture_c& next) {
-    if (next.is(picture_state::drop_prior)) {
-        std::erase_if(reorder_, [&](const picture_ref& p) { return is_waiting(p->decode_number); });
-        window_.clear();
-    }
-    output_all();
-}
-
-void dpb_c::output_all() {
-    while (!window_.empty()) output_next();
-    for (picture_ref& picture : reorder_) output_.push_back(std::move(picture));
-    reorder_.clear();
-    last_output_poc_ = INT32_MIN;
+    while (output_.waiting() && fullness() >= room) output_.bump();
 }
 
 void dpb_c::flush_output() {
     const std::lock_guard lock(mutex_);
-    output_all();
+    output_.bump_all();
 }
 
 picture_ref dpb_c::pop_output() {
     const std::lock_guard lock(mutex_);
-    if (output_.empty()) return nullptr;
-    picture_ref picture = std::move(output_.front());
-    output_.erase(output_.begin());
-    return picture;
+    return output_.take();
 }
 
 size_t dpb_c::waiting_outputs() const {
     const std::lock_guard lock(mutex_);
-    return output_.size();
+    return output_.due();
 }
 
 void dpb_c::clear_output() {
     const std::lock_guard lock(mutex_);
-    window_.clear();
-    reorder_.clear();
     output_.clear();
-    last_output_poc_ = INT32_MIN;
 }
 
 bool dpb_c::all_pictures_busy() const {
@@ -321,8 +246,6 @@ void dpb_c::reset() {
     candidates_ = {};
     for (const auto& picture : pool_) picture->references.clear();
     references_.clear();
-    window_.clear();
-    reorder_.clear();
     output_.clear();
     pool_.clear();
 }

@@ -1,8 +1,8 @@
 // The decoded picture buffer: which pictures are kept for reference, and when each goes to the host.
 #pragma once
 
+#include "core/output_process.hpp"
 #include "core/picture.hpp"
-#include "core/tiles.hpp"
 
 #include <array>
 #include <mutex>
@@ -76,8 +76,9 @@ private:
         const candidate* begin() const { return entry.data(); }
         const candidate* end() const { return begin() + count; }
     };
-    // A reference picture, and for a while the memory of one: a picture in decoding order before the one that
-    // dropped it must still count it, however early that happened.
+    // A reference picture. The entry stays for a while after the reference has gone: slices are read ahead of
+    // decoding, and pictures that end later, but come before the one that dropped it, still count it
+    // (C.5.2.2).
     struct kept_picture {
         static constexpr uint32_t never = UINT32_MAX;
         picture_ref picture;
@@ -86,39 +87,21 @@ private:
         bool named = false;          // by the newest picture's set
     };
 
-    struct waiting_picture {
-        int32_t poc;
-        uint32_t decode_number;
-        unsigned latency; // PicLatencyCount
-    };
-
     // Room for the pictures of its sequence, and the output order that the host wants by now.
     void adopt_sps(picture_c& first);
     // Without a picture, all references go. `decode_number` is the picture's, or would be.
     void apply_reference_set(picture_c* picture, uint32_t decode_number);
     void choose_references(picture_c& picture);
-    bool is_waiting(uint32_t decode_number) const;
-    void output_next();
-    // Puts out or drops all that wait, as the first picture of the next sequence wants it.
-    void end_sequence(const picture_c& next);
-    void output_all();
 
     const allocator_pair memory_;
     mutable std::mutex mutex_;
     unsigned pool_size_ = 1;
     bool memory_is_short_ = false;
-    bool output_by_poc_ = false; // as the sequence of the picture decoded last wants it
 
     host_vector<std::unique_ptr<picture_c>> pool_;
-    host_vector<kept_picture> references_; // in decoding order
-    host_vector<picture_ref> reorder_;     // decoded pictures that wait for output, in decoding order
-    // H.265's view of them, by POC whatever the host asked for: it says when a picture leaves, and which ones
-    // an IRAP picture drops. When the host takes pictures in decoding order, others than these leave, but as
-    // many.
-    host_vector<waiting_picture> window_;
-    int32_t last_output_poc_ = INT32_MIN;      // in this sequence
-    host_vector<picture_ref> output_;          // pictures for the host, in output order
+    host_vector<kept_picture> references_;     // in decoding order
     std::array<candidate_list, 2> candidates_; // RefPicListTemp0 and RefPicListTemp1, one pass each
+    output_process output_;
 };
 
 } // namespace dec_hevc_core
