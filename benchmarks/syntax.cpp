@@ -19,8 +19,7 @@ public:
     explicit parsing_host(const stream& stream) {
         entropy_.levels = levels_.get();
         const dec_settings_t settings{.threading_mode = 0};
-        const uint32_t started = 1;
-        decoder_->set_option(decoder_option::started, &started);
+        decoder_->set_started(true);
         decoder_->start(settings);
         uint32_t status = 0;
         for (size_t at = 0; at < stream.bytes.size();)

@@ -81,7 +81,7 @@ bool decoder_c::start(const dec_settings_t& settings) {
     install_kernels();
     settings_ = &settings;
     processors_ = std::min(cpu_count(), max_threads);
-    forget_user_data();
+    user_data_.clear();
     stream_position_ = unit_position_ = 0;
     ready_ = true;
     return true;
@@ -105,12 +105,6 @@ void decoder_c::end_sequence() {
     receiving_ = false;
 }
 
-void decoder_c::forget_user_data() {
-    user_data_.clear();
-    user_data2_.clear();
-    last_user_data2_ = {};
-}
-
 void decoder_c::flush(bool discard) {
     if (current_) {
         if (discard) current_->mark(picture_state::skipped | picture_state::not_output);
@@ -129,7 +123,7 @@ void decoder_c::flush(bool discard) {
 
     collector_.clear();
     prefix_sei_.clear();
-    forget_user_data();
+    user_data_.clear();
 }
 
 bool decoder_c::deliver_output() {
@@ -361,7 +355,7 @@ bool decoder_c::begin_picture() {
         report(HEVCIN_ERROR_PICTURE_START);
         throw std::bad_alloc();
     }
-    attach_user_data();
+    user_data_.give(current_->user_data, unit_position_, slice_.slice_type == slice_b);
     return true;
 }
 
@@ -388,15 +382,6 @@ bool decoder_c::has_no_rasl_output(const picture_c& irap) const {
     if (nal_.nal_unit_type != cra || first_of_sequence_) return true;
     return current_ && (!current_->has_format_of(irap) ||
                         (irap.poc < current_->poc && !current_->is(picture_state::not_output)));
-}
-
-void decoder_c::attach_user_data() {
-    if (const user_data_copy* item = user_data_.choose(unit_position_)) {
-        current_->user_data = *item;
-        user_data_.pop();
-    }
-    attach_identified(user_data2_, unit_position_, slice_.slice_type == slice_b, last_user_data2_,
-                      current_->user_data2);
 }
 
 bool decoder_c::submit_picture(picture_c* next) {
@@ -432,34 +417,12 @@ bool decoder_c::should_skip(const picture_c& picture) const {
     }
 }
 
-bool decoder_c::set_option(decoder_option option, const void* value) {
-    const auto number = [value] { return *static_cast<const uint32_t*>(value); };
-    const auto queue = [&](user_data_ring& ring) {
-        const auto& item = *static_cast<const user_data_item*>(value);
-        return ring.push({item.data, item.size}, stream_position_);
-    };
-    switch (option) {
-    case decoder_option::started:
-        started_ = number() != 0;
-        return true;
-    case decoder_option::add_user_data:
-        return queue(user_data_);
-    case decoder_option::add_user_data2:
-        return queue(user_data2_);
-    case decoder_option::skip_mode:
-        skip_mode_ = static_cast<uint8_t>(number());
-        return true;
-    case decoder_option::temporal_layers:
-        temporal_layers_ = static_cast<uint8_t>(number());
-        return true;
-    }
-    return false;
+bool decoder_c::add_user_data(user_data_kind kind, std::span<const uint8_t> data) {
+    return user_data_.add(kind, data, stream_position_);
 }
 
-bool decoder_c::get_thread_pool(SharedThreadPool*& pool, uint32_t& thread_count) {
-    pool = nullptr;
-    thread_count = 0;
-    return pipeline_ && pipeline_->get_thread_pool(pool, thread_count);
+SharedThreadPool* decoder_c::get_thread_pool() const {
+    return pipeline_ ? pipeline_->get_thread_pool() : nullptr;
 }
 
 } // namespace dec_hevc_core

@@ -27,8 +27,11 @@ public:
     void reset() override;
     void flush(bool discard) override;
     uint32_t decode(const uint8_t* data, size_t size, uint32_t& status) override;
-    bool set_option(decoder_option option, const void* value) override;
-    bool get_thread_pool(SharedThreadPool*& pool, uint32_t& thread_count) override;
+    void set_started(bool started) override { started_ = started; }
+    void set_skip_mode(uint32_t mode) override { skip_mode_ = static_cast<uint8_t>(mode); }
+    void set_temporal_layers(int layers) override { temporal_layers_ = layers; }
+    bool add_user_data(user_data_kind kind, std::span<const uint8_t> data) override;
+    SharedThreadPool* get_thread_pool() const override;
 
     // Hands the next output picture to the host, on the host's thread. False when none waits.
     bool deliver_output();
@@ -38,7 +41,7 @@ public:
     const dec_settings_t& settings() const { return *settings_; }
     // One number for the pool, the picture buffer and whoever borrows the pool.
     uint32_t thread_count() const { return settings_->thread_count ? settings_->thread_count : processors_; }
-    unsigned temporal_layers() const { return temporal_layers_; }
+    int temporal_layers() const { return temporal_layers_; }
     i_dec_callbacks& callbacks() const { return *callbacks_; }
     // The workers for pipelines: the shared ones or, kept from one pipeline to the next, as many of its own
     // as the settings ask for. Without a pipeline only.
@@ -51,7 +54,6 @@ public:
 private:
     void drop_pipeline();
     void forget_pictures();
-    void forget_user_data();
     void end_sequence(); // the next picture begins another one
     uint32_t end_stream(uint32_t& status);
     void handle_unit(uint32_t& status);
@@ -71,7 +73,6 @@ private:
     // Submits the picture that is complete, and makes a pipeline for the next one if it needs another.
     void make_current(picture_ref next);
     bool has_no_rasl_output(const picture_c& irap) const; // NoRaslOutputFlag (8.1.3)
-    void attach_user_data();
     bool submit_picture(picture_c* next);
     bool should_skip(const picture_c& picture) const;
     void report(hevcin_error code) { note(callbacks_->on_error(code)); }
@@ -90,8 +91,8 @@ private:
     uint32_t processors_ = 1; // as the start found them: a host may move its threads about between pushes
     bool ready_ = false;      // start() has been called since the last reset()
     bool started_ = false;    // while false, pictures are skipped
-    uint8_t skip_mode_ = 0;
-    uint8_t temporal_layers_ = 7;
+    uint8_t skip_mode_ = HEVCIN_SKIP_NOTHING;
+    int temporal_layers_ = 7;
 
     nal_collector_t collector_;
     uint64_t stream_position_ = 0; // bytes received since the start
@@ -118,8 +119,7 @@ private:
     bool irap_no_rasl_output_ = false;
 
     hevc_sei_messages_c prefix_sei_; // for the picture of the next slice
-    user_data_ring user_data_, user_data2_;
-    user_data_copy last_user_data2_;
+    user_data_queues user_data_;
 };
 
 } // namespace dec_hevc_core

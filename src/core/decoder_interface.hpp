@@ -7,17 +7,14 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <span>
 
 class SharedThreadPool;
 
 namespace dec_hevc_core {
 
-// User data as it travels with a picture. The bytes belong to the picture and stay until its last release.
-struct user_data_record {
-    const uint8_t* data;
-    uint32_t size;
-    uint32_t position; // in the stream, when the host queued them (its low 32 bits)
-};
+// Data that the host queues, and that come back with pictures. Each kind has a queue of its own.
+enum class user_data_kind : uint8_t { plain, identified }; // the latter begin with a 16-byte identifier
 
 // A decoded picture, shared by reference counting: whoever calls add_ref() or receives a picture by
 // on_picture_output() owes one release().
@@ -29,13 +26,10 @@ public:
     virtual uint32_t add_ref() = 0;
     virtual uint32_t release() = 0;
 
-    // The user data of the two rings; false when there is none. Each can be taken once.
-    virtual bool take_user_data(user_data_record& out) = 0;
-    virtual bool take_user_data2(user_data_record& out) = 0;
-
-    virtual bool get_frame_info(const picture_frame_info*& out) = 0;
-    // False when the picture came without SEI messages.
-    virtual bool get_sei_messages(sei_message_list& out) = 0;
+    virtual const picture_frame_info& get_frame_info() const = 0;
+    virtual sei_message_list get_sei_messages() const = 0;
+    // What came with the picture, or nothing. Can be taken once, and stays until the last release.
+    virtual std::span<const uint8_t> take_user_data(user_data_kind kind) = 0;
 };
 
 // The decoder's reports. Non-zero results make decode() return after the unit in hand.
@@ -79,20 +73,6 @@ struct dec_settings_t {
     uint8_t pipeline_variant = 0; // not 0: pictures are taken and left undecoded
 };
 
-// Options of i_dec_hevc::set_option and what their value points to.
-enum class decoder_option : int32_t {
-    started = 7,          // uint32_t; while 0, every picture is skipped
-    add_user_data = 8,    // user_data_item; refused when 31 items wait
-    add_user_data2 = 27,  // the same for the second ring
-    skip_mode = 28,       // uint32_t, a hevcin_skip
-    temporal_layers = 29, // uint32_t, 1 to 7; units of higher layers are dropped
-};
-
-struct user_data_item {
-    const uint8_t* data;
-    uint32_t size; // at most 256
-};
-
 class i_dec_hevc : public CExtAllacator {
 public:
     using CExtAllacator::CExtAllacator;
@@ -108,9 +88,17 @@ public:
     // stop. Null data or a size of 0 ends the stream; the result is then 1 when there is more to do. Sets bit
     // 1 of the status word on damaged or refused data.
     virtual uint32_t decode(const uint8_t* data, size_t size, uint32_t& status) = 0;
-    virtual bool set_option(decoder_option option, const void* value) = 0;
-    // False, null and 0 when there is no pool.
-    virtual bool get_thread_pool(SharedThreadPool*& pool, uint32_t& thread_count) = 0;
+
+    // These may change at any time.
+    virtual void set_started(bool started) = 0;       // while false, every picture is skipped
+    virtual void set_skip_mode(uint32_t mode) = 0;    // a hevcin_skip in the low byte
+    virtual void set_temporal_layers(int layers) = 0; // 1 to 7; units of higher ones are dropped
+
+    // Up to 256 bytes that travel with the next picture. False when 31 items wait.
+    virtual bool add_user_data(user_data_kind kind, std::span<const uint8_t> data) = 0;
+
+    // The workers that decode, or null.
+    virtual SharedThreadPool* get_thread_pool() const = 0;
 };
 
 struct decoder_creation_record {

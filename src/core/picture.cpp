@@ -27,9 +27,9 @@ picture_ref share(picture_c& picture) {
     return picture_ref(&picture);
 }
 
-picture_c::output_limits::output_limits(const sps_t& sps, unsigned temporal_layers) {
+picture_c::output_limits::output_limits(const sps_t& sps, int temporal_layers) {
     constexpr unsigned max_dpb_size = 16; // A.4.2; a damaged SPS that asks for more would use up the pool
-    const unsigned highest = std::min<unsigned>(sps.sps_max_sub_layers, temporal_layers) - 1;
+    const int highest = std::min<int>(sps.sps_max_sub_layers, temporal_layers) - 1;
     max_dec_pic_buffering = std::min<unsigned>(sps.sps_max_dec_pic_buffering[highest], max_dpb_size);
     max_num_reorder = sps.sps_max_num_reorder_pics[highest];
     if (sps.latency_limited_layers >> highest & 1)
@@ -57,7 +57,7 @@ uint32_t picture_c::release() {
     if (left) return left;
     references.clear();
     if (tree) tree->segments.reset();
-    user_data.size = user_data2.size = 0;
+    for (user_data_copy& data : user_data) data.size = 0;
     sei.clear();
     state.store(0, std::memory_order_relaxed);
     free_.store(true, std::memory_order_release);
@@ -70,22 +70,10 @@ bool picture_c::acquire() {
     return true;
 }
 
-bool picture_c::take_user_data(user_data_record& out) {
-    out = {user_data.bytes.data(), user_data.size, static_cast<uint32_t>(user_data.position)};
-    return std::exchange(user_data.size, 0) != 0;
+std::span<const uint8_t> picture_c::take_user_data(user_data_kind kind) {
+    user_data_copy& data = user_data[size_t(kind)];
+    return {data.bytes.data(), std::exchange(data.size, 0)};
 }
-
-bool picture_c::take_user_data2(user_data_record& out) {
-    out = {user_data2.bytes.data(), user_data2.size, static_cast<uint32_t>(user_data2.position)};
-    return std::exchange(user_data2.size, 0) != 0;
-}
-
-bool picture_c::get_frame_info(const picture_frame_info*& out) {
-    out = &frame_info;
-    return true;
-}
-
-bool picture_c::get_sei_messages(sei_message_list& out) { return sei.list(out); }
 
 bool picture_c::has_format_of(const picture_c& other) const { return same_planes(*sps, *other.sps); }
 

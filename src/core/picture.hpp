@@ -40,7 +40,7 @@ public:
         unsigned max_latency = UINT_MAX; // SpsMaxLatencyPictures, where there is a limit
 
         output_limits() = default;
-        output_limits(const sps_t& sps, unsigned temporal_layers);
+        output_limits(const sps_t& sps, int temporal_layers);
     };
 
     picture_c(const allocator_pair& memory, decoder_c& decoder, uint8_t pool_index);
@@ -48,10 +48,9 @@ public:
 
     uint32_t add_ref() override;
     uint32_t release() override;
-    bool take_user_data(user_data_record& out) override;
-    bool take_user_data2(user_data_record& out) override;
-    bool get_frame_info(const picture_frame_info*& out) override;
-    bool get_sei_messages(sei_message_list& out) override;
+    const picture_frame_info& get_frame_info() const override { return frame_info; }
+    sei_message_list get_sei_messages() const override { return sei.list(); }
+    std::span<const uint8_t> take_user_data(user_data_kind kind) override;
 
     // Takes the picture, with one reference, when it is free.
     bool acquire();
@@ -111,7 +110,7 @@ public:
     const pps_t* pps = nullptr;
 
     hevc_sei_messages_c sei;
-    user_data_copy user_data, user_data2; // of the two rings
+    picture_user_data user_data;
     picture_frame_info frame_info{};
 
 private:

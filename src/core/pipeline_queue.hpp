@@ -39,12 +39,8 @@ public:
     // Do the picture's parameter sets or the present settings ask for another pipeline?
     virtual bool config_differs(const dec_hevc_core::picture_c& picture) const = 0;
 
-    // False, null and 0 without worker threads.
-    virtual bool get_thread_pool(SharedThreadPool*& pool, uint32_t& thread_count) const {
-        pool = nullptr;
-        thread_count = 0;
-        return false;
-    }
+    // Null without worker threads.
+    virtual SharedThreadPool* get_thread_pool() const { return nullptr; }
 };
 
 // For this picture and those like it. Throws std::bad_alloc.

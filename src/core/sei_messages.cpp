@@ -71,9 +71,8 @@ void hevc_sei_messages_c::find_payloads() {
         record_at(at).payload = block_.data() + at + sizeof(sei_message_record);
 }
 
-bool hevc_sei_messages_c::list(sei_message_list& out) const {
-    out = {reinterpret_cast<const sei_message_record*>(block_.data()), count_, used_};
-    return count_ != 0;
+sei_message_list hevc_sei_messages_c::list() const {
+    return {reinterpret_cast<const sei_message_record*>(block_.data()), count_, used_};
 }
 
 void hevc_sei_messages_c::swap(hevc_sei_messages_c& other) noexcept {

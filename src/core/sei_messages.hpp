@@ -25,8 +25,7 @@ public:
 
     void take_all(hevc_sei_messages_c& from);
 
-    // False when there is none.
-    bool list(sei_message_list& out) const;
+    sei_message_list list() const;
     void clear() { used_ = count_ = 0; }
     void swap(hevc_sei_messages_c& other) noexcept;
 

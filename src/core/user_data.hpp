@@ -1,7 +1,8 @@
 // Data that the host queues in between the bytes of the stream, and that comes back with pictures.
 #pragma once
 
-#include <algorithm>
+#include "core/decoder_interface.hpp"
+
 #include <array>
 #include <cstdint>
 #include <span>
@@ -14,36 +15,39 @@ struct user_data_copy {
     std::array<uint8_t, max_size> bytes{};
     uint32_t size = 0;     // 0: nothing there
     uint64_t position = 0; // bytes of the stream received when the host queued it
-
-    // Do both begin with the same identifier?
-    bool same_identifier(const user_data_copy& other) const {
-        return std::equal(bytes.begin(), bytes.begin() + 16, other.bytes.begin());
-    }
 };
+using picture_user_data = std::array<user_data_copy, 2>; // by user_data_kind
 
-class user_data_ring {
+class user_data_queues {
 public:
-    // False when 31 items wait.
-    bool push(std::span<const uint8_t> data, uint64_t position);
-    void clear() { first_ = count_ = 0; }
+    // False when 31 items of this kind wait.
+    bool add(user_data_kind kind, std::span<const uint8_t> data, uint64_t position);
+    void clear() { *this = {}; }
 
-    // The newest item queued before `position`, else the oldest one; those before it are dropped. Null when
-    // the ring is empty.
-    const user_data_copy* choose(uint64_t position);
-
-    const user_data_copy* front() const { return count_ ? &items_[first_] : nullptr; }
-    void pop();
+    // Moves what belongs to a picture to it. `position`: of its first slice in the stream.
+    void give(picture_user_data& out, uint64_t position, bool b_picture);
 
 private:
-    static constexpr uint32_t places = 32;
+    class ring {
+    public:
+        bool push(std::span<const uint8_t> data, uint64_t position);
+        // The newest item queued before `position`, else the oldest one; those before it are dropped. Null
+        // when the ring is empty.
+        const user_data_copy* choose(uint64_t position);
+        const user_data_copy* front() const { return count_ ? &items_[first_] : nullptr; }
+        void pop();
 
-    std::array<user_data_copy, places> items_;
-    uint32_t first_ = 0, count_ = 0;
+    private:
+        static constexpr uint32_t places = 32;
+
+        std::array<user_data_copy, places> items_;
+        uint32_t first_ = 0, count_ = 0;
+    };
+
+    void give_identified(user_data_copy& out, uint64_t position, bool b_picture);
+
+    std::array<ring, 2> rings_;      // by user_data_kind
+    user_data_copy last_identified_; // what the picture before got
 };
-
-// Moves items of the second ring, which begin with a 16-byte identifier, to a picture. `last` is what the
-// picture before got.
-void attach_identified(user_data_ring& ring, uint64_t position, bool b_picture, user_data_copy& last,
-                       user_data_copy& out);
 
 } // namespace dec_hevc_core

@@ -36,8 +36,7 @@ void fill_defaults(void* buf) {
 } // namespace
 
 const picture_frame_info* hevc_dec_wrapper::held_frame() const {
-    const picture_frame_info* info = nullptr;
-    return held_ && held_->get_frame_info(info) ? info : nullptr;
+    return held_ ? &held_->get_frame_info() : nullptr;
 }
 
 hevc_dec_wrapper::visible_sets hevc_dec_wrapper::current_sets() const {
@@ -57,10 +56,8 @@ uint32_t hevc_dec_wrapper::get_frame(frame_record& out) {
         native_frames_[native_frame_turn_++ % native_frames_.size()] = out;
         return done;
     }
-    SharedThreadPool* pool = nullptr;
-    uint32_t threads = 0;
-    if (!decoder_->get_thread_pool(pool, threads)) threads = 1;
-    return converter_.convert(*frame, out, wants_band_, pool, threads) ? done : HEVCIN_COMMAND_FAILED;
+    return converter_.convert(*frame, out, wants_band_, decoder_->get_thread_pool()) ? done
+                                                                                     : HEVCIN_COMMAND_FAILED;
 }
 
 const sequence_info* hevc_dec_wrapper::current_sequence(bool details) {
@@ -75,18 +72,19 @@ const picture_info* hevc_dec_wrapper::held_picture(bool details) {
     const picture_frame_info* frame = held_frame();
     if (!frame) return nullptr;
     describe_picture(*frame, picture_info_);
-    if (details) {
-        sei_message_list messages{};
-        held_->get_sei_messages(messages);
-        describe_picture_details(*frame, messages, picture_info_);
-    }
+    if (details) describe_picture_details(*frame, held_->get_sei_messages(), picture_info_);
     return &picture_info_;
 }
 
 uint32_t hevc_dec_wrapper::command(uint32_t code, uint32_t value, void* buf, uint32_t size) {
-    const auto add_user_data = [&](decoder_option ring) {
-        const user_data_item item{static_cast<const uint8_t*>(buf), std::min(size, 256u)};
-        return buf && decoder_->set_option(ring, &item) ? done : HEVCIN_COMMAND_FAILED;
+    const auto add_user_data = [&](user_data_kind kind) {
+        return buf && decoder_->add_user_data(kind, {static_cast<const uint8_t*>(buf), size})
+                   ? done
+                   : HEVCIN_COMMAND_FAILED;
+    };
+    const auto give_user_data = [&](user_data_kind kind) {
+        const std::span<const uint8_t> data = held_->take_user_data(kind);
+        return data.empty() ? HEVCIN_COMMAND_NOTHING : give(data.data(), buf, sizeof(void*));
     };
 
     const bool inside = stream_use::is_going_on(*this);
@@ -99,7 +97,7 @@ uint32_t hevc_dec_wrapper::command(uint32_t code, uint32_t value, void* buf, uin
         set_started(false);
         return done;
     case CMD_START:
-        decoder_->set_option(decoder_option::skip_mode, &value);
+        decoder_->set_skip_mode(value);
         return !started_ && start() ? done : HEVCIN_COMMAND_FAILED;
     case CMD_STOP:
         status_ = 0;
@@ -135,8 +133,7 @@ uint32_t hevc_dec_wrapper::command(uint32_t code, uint32_t value, void* buf, uin
         settings_.mode_word = value == 0 || value == 2 ? value : 1;
         return done;
     case CMD_SET_TEMPORAL_LAYERS:
-        if (value < 1 || value > 7) value = 7;
-        decoder_->set_option(decoder_option::temporal_layers, &value);
+        decoder_->set_temporal_layers(value < 1 || value > 7 ? 7 : value);
         return done;
 
     case CMD_GET_SEQ_INFO:
@@ -153,24 +150,23 @@ uint32_t hevc_dec_wrapper::command(uint32_t code, uint32_t value, void* buf, uin
         return give(current_sets().pps, buf, size);
     case CMD_GET_FRAME:
         return buf ? get_frame(*static_cast<frame_record*>(buf)) : HEVCIN_COMMAND_FAILED;
-    case CMD_GET_SEI:
+    case CMD_GET_SEI: {
         if (!buf) return HEVCIN_COMMAND_FAILED;
-        return held_ && held_->get_sei_messages(*static_cast<sei_message_list*>(buf))
-                   ? done
-                   : HEVCIN_COMMAND_NOTHING;
+        if (!held_) return HEVCIN_COMMAND_NOTHING;
+        auto& messages = *static_cast<sei_message_list*>(buf);
+        messages = held_->get_sei_messages();
+        return messages.count ? done : HEVCIN_COMMAND_NOTHING;
+    }
 
     case CMD_ADD_USER_DATA:
-        return add_user_data(decoder_option::add_user_data);
+        return add_user_data(user_data_kind::plain);
     case CMD_ADD_USER_DATA2:
-        return add_user_data(decoder_option::add_user_data2);
+        return add_user_data(user_data_kind::identified);
     case CMD_GET_USER_DATA:
-    case CMD_GET_USER_DATA2: {
-        const bool first_ring = code == CMD_GET_USER_DATA;
-        if (!buf || (!held_ && first_ring)) return HEVCIN_COMMAND_FAILED;
-        user_data_record data{};
-        const bool found = held_ && (first_ring ? held_->take_user_data(data) : held_->take_user_data2(data));
-        return found && data.size ? give(data.data, buf, sizeof data.data) : HEVCIN_COMMAND_NOTHING;
-    }
+        return buf && held_ ? give_user_data(user_data_kind::plain) : HEVCIN_COMMAND_FAILED;
+    case CMD_GET_USER_DATA2:
+        if (!buf) return HEVCIN_COMMAND_FAILED;
+        return held_ ? give_user_data(user_data_kind::identified) : HEVCIN_COMMAND_NOTHING;
 
     case CMD_GET_DEFAULTS:
         if (!buf || size != sizeof(host_defaults)) return HEVCIN_COMMAND_FAILED;

@@ -1,6 +1,7 @@
 #include "interface/frame_converter.hpp"
 
 #include "interface/native_frame.hpp"
+#include "platform/thread_pool.hpp"
 
 #include <algorithm>
 #include <new>
@@ -63,9 +64,9 @@ conversion_result give(pixel_converter_c& converter, const frame_record& out, fr
 } // namespace
 
 bool frame_converter::convert(const picture_frame_info& picture, const frame_record& out, bool with_band,
-                              SharedThreadPool* pool, uint32_t threads) {
+                              SharedThreadPool* pool) {
     const frame_descriptor source = describe_source(picture);
-    const conversion_options options{.thread_count = pool ? threads : 1, .thread_pool = pool};
+    const conversion_options options{.thread_count = pool ? pool->worker_count() : 1, .thread_pool = pool};
     if (give(picture_, out, source, options) != conversion_result::done) return false;
     if (with_band) add_band(picture, source.format, out);
     return true;

@@ -12,7 +12,7 @@ public:
     // False when the picture cannot be had in this way; the host's buffers are then as they were. About the
     // pool see pixel_converter_c.
     bool convert(const picture_frame_info& picture, const frame_record& out, bool with_band,
-                 SharedThreadPool* pool, uint32_t threads);
+                 SharedThreadPool* pool);
 
 private:
     void add_band(const picture_frame_info& picture, const picture_format& format, const frame_record& out);

@@ -59,8 +59,7 @@ void hevc_dec_wrapper::reset() {
 
 void hevc_dec_wrapper::set_started(bool started) {
     started_ = started;
-    const uint32_t value = started;
-    decoder_->set_option(decoder_option::started, &value);
+    decoder_->set_started(started);
 }
 
 bool hevc_dec_wrapper::start() {
@@ -120,10 +119,8 @@ uint8_t hevc_dec_wrapper::report(host_callback_t callback, const void* record) c
     return static_cast<uint8_t>(callback(record, application_));
 }
 
-uint8_t hevc_dec_wrapper::report(host_callback_t callback, i_picture& picture) const {
-    const picture_frame_info* info = nullptr;
-    if (!callback || !picture.get_frame_info(info) || !info) return 1;
-    return report(callback, static_cast<const void*>(info));
+uint8_t hevc_dec_wrapper::report(host_callback_t callback, const i_picture& picture) const {
+    return report(callback, static_cast<const void*>(&picture.get_frame_info()));
 }
 
 uint8_t hevc_dec_wrapper::on_sps(const sps_t& sps) {
@@ -166,8 +163,7 @@ uint8_t hevc_dec_wrapper::on_picture_decoded(i_picture& picture) {
 uint8_t hevc_dec_wrapper::on_picture_output(i_picture& picture) {
     held_.reset(&picture);
     status_ |= picture_bits;
-    sei_message_list messages{};
-    if (picture.get_sei_messages(messages) && messages.bytes) status_ |= HEVCIN_STATUS_SEI;
+    if (picture.get_sei_messages().count) status_ |= HEVCIN_STATUS_SEI;
     return report(pic_output_callback_, picture);
 }
 

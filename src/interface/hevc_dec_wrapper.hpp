@@ -76,7 +76,7 @@ private:
         return reinterpret_cast<Function>(lookup_(name));
     }
     uint8_t report(host_callback_t callback, const void* record) const;
-    uint8_t report(host_callback_t callback, dec_hevc_core::i_picture& picture) const;
+    uint8_t report(host_callback_t callback, const dec_hevc_core::i_picture& picture) const;
 
     bool may_go_on();
     bool start();

@@ -209,10 +209,4 @@ bool mtp::config_differs(const picture_c& picture) const {
            ((type_ & type::division) != type::plain && decoder_.thread_count() != thread_count_);
 }
 
-bool mtp::get_thread_pool(SharedThreadPool*& pool, uint32_t& thread_count) const {
-    pool = &pool_;
-    thread_count = pool_.worker_count();
-    return true;
-}
-
 } // namespace hevc::decoder::pipeline

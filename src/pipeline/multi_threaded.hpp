@@ -30,7 +30,7 @@ public:
     bool ensure_free_picture() override;
     void wait_idle() override;
     bool config_differs(const dec_hevc_core::picture_c& picture) const override;
-    bool get_thread_pool(SharedThreadPool*& pool, uint32_t& thread_count) const override;
+    SharedThreadPool* get_thread_pool() const override { return &pool_; }
 
 private:
     struct picture_in_flight;

@@ -18,12 +18,8 @@ struct core_host final : dec_hevc_core::i_dec_callbacks, dec_hevc_core::i_ext_fu
     ~core_host() { decoder->reset(); }
 
     void start() {
-        set_option(dec_hevc_core::decoder_option::started, 1);
+        decoder->set_started(true);
         decoder->start(settings);
-    }
-
-    void set_option(dec_hevc_core::decoder_option option, uint32_t value) {
-        decoder->set_option(option, &value);
     }
 
     // Pushes all bytes, in pieces of at most `piece`, or of random sizes when it is 0.
@@ -58,14 +54,11 @@ struct core_host final : dec_hevc_core::i_dec_callbacks, dec_hevc_core::i_ext_fu
         return answer;
     }
     uint8_t on_picture_output(dec_hevc_core::i_picture& picture) override {
-        const picture_frame_info* info = nullptr;
-        picture.get_frame_info(info);
-        pocs.push_back(info->PicOrderCntVal);
-        widths.push_back(info->sps->pic_width_in_luma_samples -
-                         2 * (info->sps->conf_win_left_offset + info->sps->conf_win_right_offset));
-        sei_message_list messages{};
-        picture.get_sei_messages(messages);
-        sei_counts.push_back(messages.count);
+        const sps_t& sps = *picture.get_frame_info().sps;
+        pocs.push_back(picture.get_frame_info().PicOrderCntVal);
+        widths.push_back(sps.pic_width_in_luma_samples -
+                         2 * (sps.conf_win_left_offset + sps.conf_win_right_offset));
+        sei_counts.push_back(picture.get_sei_messages().count);
         picture.release();
         return answer;
     }

@@ -165,7 +165,7 @@ TEST_F(decoder_test, temporal_layers) {
     auto units = units_of("order_sub_layers.hevc");
     for (uint32_t layers = 1; layers <= 2; ++layers) {
         core_host host;
-        host.set_option(decoder_option::temporal_layers, layers);
+        host.decoder->set_temporal_layers(layers);
         for (stream_bytes& unit : units) {
             if (type_of(unit) == 40) unit[4] = 1;
             if (starts_picture(unit)) host.push(prefix_sei);
@@ -182,7 +182,7 @@ TEST_F(decoder_test, temporal_layers_left_out_while_running) {
     core_host host;
     for (const stream_bytes& unit : units_of("order_sub_layers.hevc")) {
         host.push(unit); // which has been read when the next start code comes
-        host.set_option(decoder_option::temporal_layers, type_of(unit) == 40 ? 1 : 7);
+        host.decoder->set_temporal_layers(type_of(unit) == 40 ? 1 : 7);
     }
     host.finish();
     EXPECT_EQ(host.sei_counts, std::vector<uint32_t>(14, 1));

@@ -94,9 +94,8 @@ TEST(sei_messages_test, records_lead_to_their_payloads) {
     read({4, 200, 1, 2, 0x80}); // reaches past its end
     EXPECT_EQ(reported, (std::vector<uint32_t>{1, 5, 300}));
 
-    sei_message_list list;
-    ASSERT_TRUE(messages.list(list));
-    EXPECT_EQ(list.count, 3u);
+    const sei_message_list list = messages.list();
+    ASSERT_EQ(list.count, 3u);
     EXPECT_EQ(list.bytes, 3 * 16 + 2 + 1 + 2045u);
     const uint32_t sizes[] = {2, 1, 2045};
     const uint8_t first_bytes[] = {10, 12, 7};
@@ -120,8 +119,7 @@ TEST(sei_messages_test, newest_messages_win) {
         unit[1] = 254;
         messages.read_unit(unit, [](const sei_message_record&) {});
     }
-    sei_message_list list;
-    ASSERT_TRUE(messages.list(list));
+    const sei_message_list list = messages.list();
     EXPECT_EQ(list.bytes, list.count * (16 + 254u));
     EXPECT_LE(list.bytes, 4u << 20);
     EXPECT_GE(list.bytes, 1u << 20);
@@ -133,38 +131,42 @@ TEST(sei_messages_test, newest_messages_win) {
 }
 
 TEST(user_data_test, newest_item_before_a_picture) {
-    user_data_ring ring;
-    EXPECT_EQ(ring.choose(250), nullptr);
-    for (uint8_t item : {1, 2, 3}) ring.push({&item, 1}, 100u * item);
-    EXPECT_EQ(ring.choose(250)->bytes[0], 2);
-    ring.pop();
-    // Queued later, but the only one.
-    EXPECT_EQ(ring.choose(250)->bytes[0], 3);
-    ring.pop();
+    user_data_queues queues;
+    const auto next = [&](uint64_t position) {
+        picture_user_data out;
+        queues.give(out, position, false);
+        return out[0].size ? out[0].bytes[0] : 0;
+    };
+    EXPECT_EQ(next(250), 0);
+    for (uint8_t item : {1, 2, 3}) queues.add(user_data_kind::plain, {&item, 1}, 100u * item);
+    EXPECT_EQ(next(250), 2);
+    EXPECT_EQ(next(250), 3) << "queued later, but the only one";
 
     const uint8_t item = 0;
-    for (int i = 0; i < 31; ++i) EXPECT_TRUE(ring.push({&item, 1}, 0));
-    EXPECT_FALSE(ring.push({&item, 1}, 0));
+    for (int i = 0; i < 31; ++i) EXPECT_TRUE(queues.add(user_data_kind::plain, {&item, 1}, 0));
+    EXPECT_FALSE(queues.add(user_data_kind::plain, {&item, 1}, 0));
 }
 
 TEST(user_data_test, later_items_replace_identified_ones) {
-    user_data_ring ring;
-    const auto push = [&](char identifier, char content, uint64_t position) {
+    user_data_queues queues;
+    const auto add = [&](char identifier, char content, uint64_t position) {
         const std::string item = std::string(16, identifier) + content;
-        ring.push({reinterpret_cast<const uint8_t*>(item.data()), item.size()}, position);
+        queues.add(user_data_kind::identified, {reinterpret_cast<const uint8_t*>(item.data()), item.size()},
+                   position);
     };
-    user_data_copy last, out;
-    push('b', '1', 10);
-    push('b', '2', 30);
-    push('a', '3', 30);
-    attach_identified(ring, 20, true, last, out);
-    EXPECT_EQ(out.bytes[16], '2');
-    EXPECT_EQ(last.bytes[16], '2');
+    const auto next = [&](bool b_picture) {
+        picture_user_data out;
+        queues.give(out, 20, b_picture);
+        return out[1].size ? char(out[1].bytes[16]) : '-';
+    };
+    add('b', '1', 10);
+    add('b', '2', 30);
+    add('a', '3', 30);
+    EXPECT_EQ(next(true), '2');
     // An item with another identifier takes over when the picture before had a later one.
-    push('b', '4', 30);
-    attach_identified(ring, 20, false, last, out);
-    EXPECT_EQ(out.bytes[16], '4');
-    EXPECT_EQ(ring.front(), nullptr);
+    add('b', '4', 30);
+    EXPECT_EQ(next(false), '4');
+    EXPECT_EQ(next(false), '-');
 }
 
 } // namespace
