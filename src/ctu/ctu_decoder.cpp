@@ -5,7 +5,6 @@
 #include "core/slice_type.hpp"
 #include "dsp/inter/inter_predict.hpp"
 #include "dsp/residual/residual_reconstruct.hpp"
-#include "dsp/residual/residual_tables.hpp"
 #include "hevcin_records.h"
 #include "platform/prefetch.hpp"
 
@@ -164,35 +163,32 @@ void BaseCtuDecoder::add_residual(const cu_record& cu, const block& unit, unsign
                                   const block_info& info) const {
     if (!(info.coded >> component & 1)) return;
     const picture_plane& plane = planes_[component];
-    const unsigned log2_size = unit.log2_size - (component != 0);
-    const int16_t* levels = this->levels(component, unit);
-    std::byte* dst = samples(component, unit.x, unit.y);
-    if (cu.is(cu_record::transquant_bypass))
-        return residual_kernels.bypass_add_table[plane.depth - 8][log2_size - 2](levels, dst,
-                                                                                 uint16_t(plane.stride));
-
-    // 8.6.1
+    const unsigned first = first_level(component, unit);
     const pps_t& pps = *ctu_->pps;
-    const int depth_offset = 6 * (plane.depth - 8);
-    int qp = info.qp;
-    if (component) {
-        const slice_header_t& header = segment_->header;
-        qp += component == 1 ? pps.pps_cb_qp_offset + header.slice_cb_qp_offset
-                             : pps.pps_cr_qp_offset + header.slice_cr_qp_offset;
-        qp = chroma_qp(std::clamp(qp, -depth_offset, 57));
-    }
-    qp += depth_offset;
+    residual_reconstruct({.levels = &levels_[0].level[component][first],
+                          .coded = levels_[0].coded[component][first / 16],
+                          .dst = samples(component, unit.x, unit.y),
+                          .stride = uint16_t(plane.stride),
+                          .log2_size = uint8_t(unit.log2_size - (component != 0)),
+                          .component = uint8_t(component),
+                          .bit_depth = uint8_t(plane.depth),
+                          .qp = uint8_t(qp_of(component, info)),
+                          .intra = cu.is(cu_record::intra),
+                          .dc_only = levels_[0].dc_only[component][first / 16],
+                          .transform_skip = (info.coded >> (4 + component) & 1) != 0,
+                          .lossless = cu.is(cu_record::transquant_bypass)},
+                         {pps.scaling_factors, pps.scaling_dc, pps.scaling_list_enabled_flag});
+}
 
-    const dequant_params params{level_scale_table[qp % 6], uint8_t(qp / 6),
-                                uint8_t(plane.depth + log2_size - 5)};
-    const scaling_list_view lists{pps.scaling_factors, pps.scaling_dc, pps.scaling_list_enabled_flag};
-    const unsigned place = first_level(component, unit) / 16;
-    const uint64_t coded = levels_[0].coded[component][place];
-    const auto reconstruct =
-        levels_[0].dc_only[component][place] ? residual_reconstruct_dc : residual_reconstruct;
-    reconstruct(levels, coded, dst, lists, params, uint8_t(log2_size), uint16_t(plane.stride),
-                uint8_t(component), cu.is(cu_record::intra), info.coded >> (4 + component) & 1,
-                uint8_t(plane.depth));
+// qP (8.6.1)
+int BaseCtuDecoder::qp_of(unsigned component, const block_info& info) const {
+    const int depth_offset = 6 * (planes_[component].depth - 8);
+    if (component == 0) return info.qp + depth_offset;
+    const pps_t& pps = *ctu_->pps;
+    const slice_header_t& header = segment_->header;
+    const int offset = component == 1 ? pps.pps_cb_qp_offset + header.slice_cb_qp_offset
+                                      : pps.pps_cr_qp_offset + header.slice_cr_qp_offset;
+    return chroma_qp(std::clamp(info.qp + offset, -depth_offset, 57)) + depth_offset;
 }
 
 // The boundaries between prediction blocks cut the coding unit into one, two or four of them.

@@ -65,6 +65,7 @@ private:
     void predict_inter_block(int x, int y, int width, int height) const;
     void add_residual(const cu_record& cu, const block& unit, unsigned component,
                       const block_info& info) const;
+    int qp_of(unsigned component, const block_info& info) const;
 
     aligned_buffer_c<coeff_buffers, alignof(coeff_buffers)> levels_;
 

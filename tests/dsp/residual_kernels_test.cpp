@@ -10,7 +10,7 @@
 #include <random>
 #include <vector>
 
-// The residual entry points and the table of lossless blocks against the formulas of H.265, clause 8.6.
+// Residuals against the formulas of H.265, clause 8.6.
 namespace dec_hevc_core {
 namespace {
 
@@ -66,7 +66,8 @@ std::vector<int64_t> expected_residual(const transform_block& b, const scaling_l
     std::vector<int64_t> block(n * n), columns(n * n), residual(n * n);
     for (int i = 0; i < n * n; i++) {
         const int64_t m = b.lists ? lists.factor(b, i % n, i / n) : 16;
-        const int64_t scaled = b.levels[i] * m * (level_scale_table[b.qp % 6] << b.qp / 6);
+        constexpr int level_scale[] = {40, 45, 51, 57, 64, 72};
+        const int64_t scaled = b.levels[i] * m * (level_scale[b.qp % 6] << b.qp / 6);
         block[i] = std::clamp<int64_t>((scaled + (1 << (scale_shift - 1))) >> scale_shift, -32768, 32767);
     }
     if (b.skip) {
@@ -94,10 +95,11 @@ std::vector<int64_t> expected_residual(const transform_block& b, const scaling_l
     return residual;
 }
 
-// Runs `reconstruct` on a block inside a plane and expects prediction + residual there, and no change
-// elsewhere.
-template <class Residual, class Reconstruct>
-void check(const transform_block& b, const Residual& residual, const char* what, Reconstruct reconstruct) {
+enum class way { complete, dc_only, lossless };
+
+// Reconstructs a block inside a plane and expects prediction + residual there, and no change elsewhere.
+template <class Residual>
+void check(const transform_block& b, const scaling_lists& lists, const Residual& residual, way way) {
     constexpr uint16_t stride = 37;
     auto run = [&]<class Sample>(Sample) {
         const int max = (1 << b.depth) - 1;
@@ -108,10 +110,22 @@ void check(const transform_block& b, const Residual& residual, const char* what,
             Sample& sample = want[stride + 2 + i / b.n * stride + i % b.n];
             sample = Sample(std::clamp<int64_t>(sample + residual[i], 0, max));
         }
-        reconstruct(got.data() + stride + 2, stride);
-        ASSERT_EQ(got, want) << what << ", " << b.depth << " bits, size " << b.n << ", cIdx " << b.c_idx
-                             << ", qP " << b.qp << ", intra " << b.intra << ", transform skip " << b.skip
-                             << ", lists " << b.lists;
+        residual_reconstruct({.levels = b.levels.data(),
+                              .coded = b.coded(),
+                              .dst = got.data() + stride + 2,
+                              .stride = stride,
+                              .log2_size = uint8_t(b.log2_size()),
+                              .component = uint8_t(b.c_idx),
+                              .bit_depth = uint8_t(b.depth),
+                              .qp = uint8_t(b.qp),
+                              .intra = b.intra,
+                              .dc_only = way == way::dc_only,
+                              .transform_skip = b.skip,
+                              .lossless = way == way::lossless},
+                             {lists.factors, lists.dc, b.lists});
+        ASSERT_EQ(got, want) << "way " << int(way) << ", " << b.depth << " bits, size " << b.n << ", cIdx "
+                             << b.c_idx << ", qP " << b.qp << ", intra " << b.intra << ", transform skip "
+                             << b.skip << ", lists " << b.lists;
     };
     b.depth == 8 ? run(uint8_t()) : run(uint16_t());
 }
@@ -146,19 +160,10 @@ void check_reconstruction(int depth) {
             b.levels = random_levels(b.n, pattern);
 
             const scaling_lists lists;
-            const scaling_list_view view{lists.factors, lists.dc, b.lists};
-            const dequant_params params{level_scale_table[b.qp % 6], uint8_t(b.qp / 6),
-                                        uint8_t(depth + b.log2_size() - 5)};
             const auto residual = expected_residual(b, lists);
-            auto through = [&](auto entry) {
-                return [&, entry](void* dst, uint16_t stride) {
-                    entry(b.levels.data(), b.coded(), dst, view, params, uint8_t(b.log2_size()), stride,
-                          uint8_t(b.c_idx), b.intra, b.skip, uint8_t(depth));
-                };
-            };
-            ASSERT_NO_FATAL_FAILURE(check(b, residual, "complete", through(residual_reconstruct)));
+            ASSERT_NO_FATAL_FAILURE(check(b, lists, residual, way::complete));
             if (pattern >= dc_only) {
-                ASSERT_NO_FATAL_FAILURE(check(b, residual, "DC only", through(residual_reconstruct_dc)));
+                ASSERT_NO_FATAL_FAILURE(check(b, lists, residual, way::dc_only));
             }
         }
 }
@@ -167,9 +172,7 @@ void check_lossless(int depth) {
     for (int size = 0; size < 4; size++)
         for (int pattern = 0; pattern < patterns; pattern++) {
             transform_block b{.depth = depth, .n = 4 << size, .levels = random_levels(4 << size, pattern)};
-            ASSERT_NO_FATAL_FAILURE(check(b, b.levels, "lossless", [&](void* dst, uint16_t stride) {
-                residual_kernels.bypass_add_table[b.depth - 8][size](b.levels.data(), dst, stride);
-            }));
+            ASSERT_NO_FATAL_FAILURE(check(b, {}, b.levels, way::lossless));
         }
 }
 

@@ -7,68 +7,69 @@
 namespace dec_hevc_core {
 namespace {
 
-// matrixId by [cIdx][log2 N - 2][intra]. Chroma has no 32x32 lists.
-constexpr uint8_t scaling_matrix_id_table[3][4][2] = {
-    {{3, 0}, {3, 0}, {3, 0}, {1, 0}}, {{4, 1}, {4, 1}, {4, 1}, {0, 0}}, {{5, 2}, {5, 2}, {5, 2}, {0, 0}}};
-
-constexpr transform_kind kind_of(uint8_t log2_size, uint8_t c_idx, bool intra) {
-    if (log2_size > 2) return transform_kind(log2_size - 1);
-    return intra && c_idx == 0 ? dst_4x4 : dct_4x4;
+transform_kind kind_of(const residual_block& b) {
+    if (b.log2_size > 2) return transform_kind(b.log2_size - 1);
+    return b.intra && b.component == 0 ? dst_4x4 : dct_4x4;
 }
 
-// Without scaling lists, the flat factor of 16 is part of the shift.
-int flat_shift(const dequant_params& params) { return params.bd_shift - 4; }
+// What makes coefficients of levels (8.6.4.2): see dequant_fn.
+struct level_scaling {
+    int scale, left, right;
+    uint8_t dc_factor = 0;
+    const uint8_t* factors = nullptr; // null without scaling lists
 
-} // namespace
-
-void residual_reconstruct(const int16_t* levels, uint64_t coded, void* dst, const scaling_list_view& view,
-                          const dequant_params& params, uint8_t log2_size, uint16_t stride, uint8_t c_idx,
-                          bool intra, bool transform_skip, uint8_t bit_depth) {
-    const int size = log2_size - 2, row = bit_depth - 8;
-    alignas(32) int16_t block[32 * residual_block_stride];
-    const auto scale = [&](uint64_t rows) {
-        if (!view.enabled)
-            return residual_kernels.dequant_table[0][size](levels, block, rows, params.level_scale,
-                                                           params.qp_per, flat_shift(params), 0, nullptr);
-        const int matrix = scaling_matrix_id_table[c_idx][size][intra];
-        residual_kernels.dequant_table[1][size](levels, block, rows, params.level_scale, params.qp_per,
-                                                params.bd_shift, view.dc_factors[size][matrix],
-                                                view.factors[size][matrix]);
-    };
-    if (transform_skip) {
-        scale(~uint64_t{0}); // what comes now looks at every row
-        residual_kernels.transform_skip_add_table[row][size](block, dst, stride);
-    } else {
-        scale(coded);
-        residual_kernels.inv_transform_add_table[row][kind_of(log2_size, c_idx, intra)](dst, block, coded,
-                                                                                        stride);
+    level_scaling(const residual_block& b, const scaling_list_view& lists) {
+        constexpr uint8_t level_scale[6] = {40, 45, 51, 57, 64, 72};
+        scale = level_scale[b.qp % 6];
+        left = b.qp / 6;
+        right = b.bit_depth + b.log2_size - 5;
+        if (!lists.enabled) {
+            right -= 4; // the flat factor of 16
+            return;
+        }
+        // matrixId by [cIdx][log2 N - 2][intra]. Chroma has no 32x32 lists.
+        constexpr uint8_t matrix_ids[3][4][2] = {{{3, 0}, {3, 0}, {3, 0}, {1, 0}},
+                                                 {{4, 1}, {4, 1}, {4, 1}, {0, 0}},
+                                                 {{5, 2}, {5, 2}, {5, 2}, {0, 0}}};
+        const int size = b.log2_size - 2, matrix = matrix_ids[b.component][size][b.intra];
+        dc_factor = lists.dc_factors[size][matrix];
+        factors = lists.factors[size][matrix];
     }
-}
+};
 
-void residual_reconstruct_dc(const int16_t* levels, uint64_t coded, void* dst, const scaling_list_view& view,
-                             const dequant_params& params, uint8_t log2_size, uint16_t stride, uint8_t c_idx,
-                             bool intra, bool transform_skip, uint8_t bit_depth) {
-    const transform_kind kind = kind_of(log2_size, c_idx, intra);
-    if (kind == dst_4x4 || transform_skip)
-        return residual_reconstruct(levels, coded, dst, view, params, log2_size, stride, c_idx, intra,
-                                    transform_skip, bit_depth);
-
-    int right = flat_shift(params);
-    int64_t factor = 1;
-    if (view.enabled) {
-        const int size = log2_size - 2, matrix = scaling_matrix_id_table[c_idx][size][intra];
-        right = params.bd_shift;
-        factor = size < 2 ? view.factors[size][matrix][0] : view.dc_factors[size][matrix];
-    }
+// What every sample of a block gets whose only coefficient is the first one.
+int16_t dc_residual(const residual_block& b, const level_scaling& s) {
+    const int64_t factor = !s.factors ? 1 : b.log2_size > 3 ? s.dc_factor : s.factors[0];
     const int64_t coefficient =
-        (factor * (params.level_scale << params.qp_per) * levels[0] + (1 << (right - 1))) >> right;
+        (factor * (s.scale << s.left) * b.levels[0] + (1 << (s.right - 1))) >> s.right;
 
     // Both transform stages multiply by 64. Saturation may wait until after the first: what it would have
     // changed drives every sample to 0 or to the maximum either way.
     const int first = int(std::clamp<int64_t>((coefficient + 1) >> 1, -32768, 32767));
-    const int shift = 14 - bit_depth;
-    const int dc = shift == 0 ? first : (first + (1 << (shift - 1))) >> shift;
-    residual_kernels.dc_add_table[bit_depth - 8][kind](dst, int16_t(dc), stride);
+    const int shift = 14 - b.bit_depth;
+    return int16_t(shift == 0 ? first : (first + (1 << (shift - 1))) >> shift);
+}
+
+} // namespace
+
+void residual_reconstruct(const residual_block& b, const scaling_list_view& lists) {
+    const int size = b.log2_size - 2, row = b.bit_depth - 8;
+    if (b.lossless) return residual_kernels.bypass_add_table[row][size](b.levels, b.dst, b.stride);
+
+    const level_scaling s(b, lists);
+    const transform_kind kind = kind_of(b);
+    if (b.dc_only && !b.transform_skip && kind != dst_4x4)
+        return residual_kernels.dc_add_table[row][kind](b.dst, dc_residual(b, s), b.stride);
+
+    alignas(32) int16_t block[32 * residual_block_stride];
+    const uint64_t scaled =
+        b.transform_skip ? ~uint64_t{0} : b.coded; // without a transform, every row counts
+    residual_kernels.dequant_table[s.factors != nullptr][size](b.levels, block, scaled, s.scale, s.left,
+                                                               s.right, s.dc_factor, s.factors);
+    if (b.transform_skip)
+        residual_kernels.transform_skip_add_table[row][size](block, b.dst, b.stride);
+    else
+        residual_kernels.inv_transform_add_table[row][kind](b.dst, block, b.coded, b.stride);
 }
 
 } // namespace dec_hevc_core

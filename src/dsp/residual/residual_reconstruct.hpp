@@ -2,8 +2,7 @@
 
 #include <cstdint>
 
-// Residual of one transform block, from coefficient levels to samples (8.6.2 to 8.6.5), except for
-// cu_transquant_bypass_flag, whose blocks go through bypass_add_table.
+// Residual of one transform block, from coefficient levels to samples (8.6.2 to 8.6.5).
 namespace dec_hevc_core {
 
 // The scaling lists in force for a picture. The pointers are valid even when scaling lists are off.
@@ -13,24 +12,24 @@ struct scaling_list_view {
     uint8_t enabled;                 // scaling_list_enabled_flag
 };
 
-// The quantiser of one colour component of a transform unit.
-struct dequant_params {
-    uint16_t level_scale; // levelScale[qP % 6]
-    uint8_t qp_per;       // qP / 6
-    uint8_t bd_shift;     // BitDepth + log2 N - 5
+// A transform block of one colour component. levels, coded and dst: see residual_tables.hpp.
+struct residual_block {
+    const int16_t* levels;
+    uint64_t coded;
+    void* dst;
+    uint16_t stride;
+
+    uint8_t log2_size; // 2 to 5
+    uint8_t component; // cIdx
+    uint8_t bit_depth; // 8 to 14
+    uint8_t qp;        // qP, which is never below 0
+
+    bool intra;          // its coding unit is predicted by intra prediction
+    bool dc_only;        // the first level is the only one that is not 0
+    bool transform_skip; // transform_skip_flag
+    bool lossless;       // cu_transquant_bypass_flag: the levels are the residual
 };
 
-inline constexpr uint8_t level_scale_table[6] = {40, 45, 51, 57, 64, 72};
-
-// levels, coded and dst: see residual_tables.hpp. log2_size 2 to 5, c_idx 0 to 2, bit_depth 8 to 14. intra:
-// the coding unit is predicted by intra prediction.
-void residual_reconstruct(const int16_t* levels, uint64_t coded, void* dst, const scaling_list_view& view,
-                          const dequant_params& params, uint8_t log2_size, uint16_t stride, uint8_t c_idx,
-                          bool intra, bool transform_skip, uint8_t bit_depth);
-
-// The same, faster, for a block whose first level is the only one that is not 0.
-void residual_reconstruct_dc(const int16_t* levels, uint64_t coded, void* dst, const scaling_list_view& view,
-                             const dequant_params& params, uint8_t log2_size, uint16_t stride, uint8_t c_idx,
-                             bool intra, bool transform_skip, uint8_t bit_depth);
+void residual_reconstruct(const residual_block& block, const scaling_list_view& lists);
 
 } // namespace dec_hevc_core
