@@ -153,7 +153,7 @@ unsigned BaseCtuDecoder::first_level(unsigned component, const block& unit) cons
 }
 
 intra_availability BaseCtuDecoder::available_around(const block& unit, unsigned chroma_shift) const {
-    const intra_block place{unit.x, unit.y, unit.log2_size, chroma_shift};
+    const intra_place place{unit.x, unit.y, unit.log2_size, chroma_shift};
     intra_availability available = find_available(*ctu_, place);
     if (only_intra_) drop_inter_samples(*ctu_, place, available);
     return available;

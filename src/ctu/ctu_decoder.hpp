@@ -3,7 +3,7 @@
 #include "core/picture_plane.hpp"
 #include "ctu/ctu_context.hpp"
 #include "ctu/entropy.hpp"
-#include "ctu/intra_references.hpp"
+#include "ctu/intra_availability.hpp"
 #include "platform/allocator.hpp"
 
 #include <cstddef>

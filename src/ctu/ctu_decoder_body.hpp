@@ -3,7 +3,7 @@
 // The part of the CTU decoder that depends on the sample types: included by the files that instantiate it.
 
 #include "ctu/ctu_decoder.hpp"
-#include "ctu/intra_prediction.hpp"
+#include "dsp/intra/intra_predict.hpp"
 #include "hevcin_records.h"
 
 namespace dec_hevc_core {
@@ -27,26 +27,29 @@ template <class Luma, class Chroma> void CtuDecoder<Luma, Chroma>::copy_pcm(cons
 template <class Luma, class Chroma>
 void CtuDecoder<Luma, Chroma>::predict_intra_luma(const block& unit, unsigned mode) const {
     const picture_plane& plane = this->plane(0);
-    auto* dst = reinterpret_cast<Luma*>(this->samples(0, unit.x, unit.y));
-    intra_references<Luma> refs;
-    refs.gather(dst, plane.stride, 1 << unit.log2_size, this->available_around(unit, 0),
-                Luma(1 << (plane.depth - 1)));
-    intra_predict_block<intra_plane::luma>(dst, uint16_t(plane.stride), mode, int(unit.log2_size),
-                                           plane.depth, this->ctu().sps->strong_intra_smoothing_enabled_flag,
-                                           refs);
+    const bool strong_smoothing = this->ctu().sps->strong_intra_smoothing_enabled_flag;
+    intra_predict<intra_plane::luma>(
+        intra_block<Luma>{.dst = reinterpret_cast<Luma*>(this->samples(0, unit.x, unit.y)),
+                          .stride = uint16_t(plane.stride),
+                          .log2_size = int(unit.log2_size),
+                          .bit_depth = plane.depth,
+                          .available = this->available_around(unit, 0),
+                          .strong_smoothing = strong_smoothing},
+        mode);
 }
 
 template <class Luma, class Chroma>
 void CtuDecoder<Luma, Chroma>::predict_intra_chroma(const block& unit, unsigned mode) const {
     const intra_availability available = this->available_around(unit, 1);
-    const unsigned log2_size = unit.log2_size - 1;
     for (unsigned component : {1, 2}) {
         const picture_plane& plane = this->plane(component);
-        auto* dst = reinterpret_cast<Chroma*>(this->samples(component, unit.x, unit.y));
-        intra_references<Chroma> refs;
-        refs.gather(dst, plane.stride, 1 << log2_size, available, Chroma(1 << (plane.depth - 1)));
-        intra_predict_block<intra_plane::chroma>(dst, uint16_t(plane.stride), mode, int(log2_size),
-                                                 plane.depth, false, refs);
+        intra_predict<intra_plane::chroma>(
+            intra_block<Chroma>{.dst = reinterpret_cast<Chroma*>(this->samples(component, unit.x, unit.y)),
+                                .stride = uint16_t(plane.stride),
+                                .log2_size = int(unit.log2_size) - 1,
+                                .bit_depth = plane.depth,
+                                .available = available},
+            mode);
     }
 }
 

@@ -1,5 +1,6 @@
 #include "core/scan_order.hpp"
 #include "ctu/entropy.hpp"
+#include "dsp/intra/intra_modes.hpp"
 
 #include <algorithm>
 #include <array>
@@ -7,8 +8,6 @@
 namespace dec_hevc_core {
 
 namespace {
-
-constexpr unsigned planar = 0, dc = 1, vertical = 26;
 
 // How the levels of small blocks are scanned (7.4.9.11).
 unsigned scan_of(unsigned mode) {
@@ -18,8 +17,11 @@ unsigned scan_of(unsigned mode) {
 
 // 8.4.2, candModeList
 std::array<unsigned, 3> likely_modes(unsigned a, unsigned b) {
-    if (a != b) return {a, b, a != planar && b != planar ? planar : a + b < 2 ? vertical : dc};
-    if (a < 2) return {planar, dc, vertical};
+    if (a != b) {
+        if (a != intra_planar && b != intra_planar) return {a, b, intra_planar};
+        return {a, b, a == intra_dc || b == intra_dc ? intra_vertical : intra_dc};
+    }
+    if (a <= intra_dc) return {intra_planar, intra_dc, intra_vertical};
     return {a, 2 + (a + 29) % 32, 2 + (a - 2 + 1) % 32};
 }
 
@@ -27,9 +29,9 @@ std::array<unsigned, 3> likely_modes(unsigned a, unsigned b) {
 
 // What the place counts as when it predicts the mode of a block beside it.
 unsigned entropy_c::intra_mode_at(int x, int y) const {
-    if (y < 0) return dc; // modes of the CTB row above are not kept
+    if (y < 0) return intra_dc; // modes of the CTB row above are not kept
     const cu_record* unit = unit_at(x, y);
-    if (!unit || (unit->flags & (cu_record::intra | cu_record::pcm)) != cu_record::intra) return dc;
+    if (!unit || (unit->flags & (cu_record::intra | cu_record::pcm)) != cu_record::intra) return intra_dc;
     const int half = sps_->MinCbLog2SizeY - 1;
     return unit->luma_mode[(y >> half & 1) * 2 + (x >> half & 1)];
 }
@@ -61,9 +63,9 @@ void entropy_c::decode_intra_modes(coding_unit& cu) {
 
     unsigned chroma = modes[0]; // 8.4.3
     if (cabac.decode_decision(context::intra_chroma_pred_mode)) {
-        static constexpr uint8_t choices[4] = {planar, vertical, 10, dc};
+        static constexpr uint8_t choices[4] = {intra_planar, intra_vertical, intra_horizontal, intra_dc};
         chroma = choices[cabac.decode_bypass_bins(2)];
-        if (chroma == modes[0]) chroma = 34;
+        if (chroma == modes[0]) chroma = intra_from_above_right;
     }
     cu.record.chroma_mode = uint8_t(chroma);
 

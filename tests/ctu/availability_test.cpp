@@ -2,7 +2,7 @@
 // (6.4.1).
 
 #include "core/block_scans.hpp"
-#include "ctu/intra_references.hpp"
+#include "ctu/intra_availability.hpp"
 
 #include <gtest/gtest.h>
 

@@ -7,6 +7,17 @@
 // What H.265 fixes for each intra prediction mode: 0 planar, 1 DC, 2 to 34 angular.
 namespace dec_hevc_core {
 
+// Those with kernels of their own. All others are angular modes in between.
+enum intra_mode : uint8_t {
+    intra_planar = 0,
+    intra_dc = 1,
+    intra_from_below_left = 2,
+    intra_horizontal = 10,
+    intra_from_above_left = 18,
+    intra_vertical = 26,
+    intra_from_above_right = 34,
+};
+
 // intraPredAngle (Table 8-4) by mode; negative for modes 11 to 25.
 inline constexpr int8_t intra_pred_angle_table[35] = {0,  0,  32,  26,  21,  17,  13,  9,   5,   2,   0,   -2,
                                                       -5, -9, -13, -17, -21, -26, -32, -26, -21, -17, -13, -9,

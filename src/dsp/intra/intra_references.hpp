@@ -1,7 +1,5 @@
 #pragma once
 
-#include "ctu/ctu_context.hpp"
-
 #include <algorithm>
 #include <array>
 #include <bit>
@@ -21,19 +19,6 @@ struct intra_availability {
     uint32_t top, left;
     bool corner;
 };
-
-// A square of luma samples in the picture, and what it is to a chroma block: `shift` is 1 for chroma, whose
-// blocks are half as wide and high.
-struct intra_block {
-    int x, y;
-    unsigned log2_size;
-    unsigned shift;
-};
-
-intra_availability find_available(const ctu_context& ctu, const intra_block& block);
-
-// Takes away what constrained intra prediction forbids: samples that inter prediction has made.
-void drop_inter_samples(const ctu_context& ctu, const intra_block& block, intra_availability& available);
 
 // Two runs of samples from the corner on, which each of them has at index -1: as the intra kernels want them.
 template <class Sample> class intra_references {

@@ -1,4 +1,4 @@
-#include "ctu/intra_references.hpp"
+#include "ctu/intra_availability.hpp"
 
 #include "core/coding_tree.hpp"
 #include "hevcin_records.h"
@@ -9,11 +9,11 @@ namespace dec_hevc_core {
 
 // Inside a CTB, (6.4.1) compares places in z-scan order. For two blocks of one size that touch at a corner,
 // the row and the column differ in their lowest bits up to the last carry, and the longer carry decides.
-intra_availability find_available(const ctu_context& ctu, const intra_block& block) {
-    const int size = 1 << block.log2_size;
-    const int column = (block.x - ctu.luma_x) >> block.log2_size;
-    const int row = (block.y - ctu.luma_y) >> block.log2_size;
-    const bool ends_ctb = (column + 1) << block.log2_size == ctu.sps->CtbSizeY;
+intra_availability find_available(const ctu_context& ctu, const intra_place& place) {
+    const int size = 1 << place.log2_size;
+    const int column = (place.x - ctu.luma_x) >> place.log2_size;
+    const int row = (place.y - ctu.luma_y) >> place.log2_size;
+    const bool ends_ctb = (column + 1) << place.log2_size == ctu.sps->CtbSizeY;
     const auto has = [](const ctu_data_record& neighbour) { return neighbour.units != nullptr; };
 
     const bool above = row ? true : has(ctu.above), left = column ? true : has(ctu.left);
@@ -25,11 +25,11 @@ intra_availability find_available(const ctu_context& ctu, const intra_block& blo
     if (column)
         below_left = std::countr_zero(unsigned(column)) > std::countr_zero(unsigned(row + 1));
     else
-        below_left = left && (row + 1) << block.log2_size < ctu.sps->CtbSizeY;
+        below_left = left && (row + 1) << place.log2_size < ctu.sps->CtbSizeY;
 
     // Only the second halves can reach past the picture. Shifts, since each division would take longer than
     // all the rest.
-    const unsigned unit_log2 = std::countr_zero(unsigned(intra_availability::unit)) + block.shift;
+    const unsigned unit_log2 = std::countr_zero(unsigned(intra_availability::unit)) + place.shift;
     const int units = size >> unit_log2;
     auto run = [&](bool first, bool second, int rest) {
         const uint32_t half = (1u << units) - 1;
@@ -37,26 +37,26 @@ intra_availability find_available(const ctu_context& ctu, const intra_block& blo
         return (first ? half : 0) | (second ? inside << units : 0);
     };
     intra_availability available;
-    available.top = run(above, above_right, ctu.tile_right - block.x - size);
-    available.left = run(left, below_left, ctu.tile_bottom - block.y - size);
+    available.top = run(above, above_right, ctu.tile_right - place.x - size);
+    available.left = run(left, below_left, ctu.tile_bottom - place.y - size);
     available.corner = row ? left : column ? above : has(ctu.above_left);
     return available;
 }
 
-void drop_inter_samples(const ctu_context& ctu, const intra_block& block, intra_availability& available) {
+void drop_inter_samples(const ctu_context& ctu, const intra_place& place, intra_availability& available) {
     const sps_t& sps = *ctu.sps;
     auto intra = [&](int x, int y) {
         const uint32_t address = (y >> sps.CtbLog2SizeY) * sps.PicWidthInCtbsY + (x >> sps.CtbLog2SizeY);
         const int inside = sps.CtbSizeY - 1;
         return ctu.tree->record(address).units[unit_index(sps, x & inside, y & inside)].is(cu_record::intra);
     };
-    const int unit = intra_availability::unit << block.shift;
+    const int unit = intra_availability::unit << place.shift;
     for (int i = 0; i < 16; i++) {
         const uint32_t bit = 1u << i;
-        if (available.top & bit && !intra(block.x + i * unit, block.y - 1)) available.top &= ~bit;
-        if (available.left & bit && !intra(block.x - 1, block.y + i * unit)) available.left &= ~bit;
+        if (available.top & bit && !intra(place.x + i * unit, place.y - 1)) available.top &= ~bit;
+        if (available.left & bit && !intra(place.x - 1, place.y + i * unit)) available.left &= ~bit;
     }
-    if (available.corner && !intra(block.x - 1, block.y - 1)) available.corner = false;
+    if (available.corner && !intra(place.x - 1, place.y - 1)) available.corner = false;
 }
 
 } // namespace dec_hevc_core
