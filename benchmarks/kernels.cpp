@@ -146,7 +146,7 @@ void report_kernels(const std::vector<stream>&, const report_options& options) {
                                        const sao_kernel_table<Sample>& fast) {
         family(name, options.rounds)
             .measure(slow, fast, [&](sao_kernel<Sample> kernel, size_t type, size_t, size_t) {
-                const sao_params params{uint8_t(type + 1), 9, 2, {0, 1, 2, -1, -2}};
+                const sao_params params{sao_type(sao_band + type), 9, 2, {0, 1, 2, -1, -2}};
                 const sao_area<Sample> area{
                     reinterpret_cast<Sample*>(memory.in()), scratch::stride,
                     reinterpret_cast<sao_delta<Sample>*>(&memory.deltas[scratch::stride + 64]),

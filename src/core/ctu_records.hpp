@@ -33,10 +33,16 @@ struct cu_record {
 
 // One for each minimum transform block, in z-scan order inside the CTB.
 struct block_info {
+    enum : uint8_t { cbf_luma = 1 << 0, cbf_cb = 1 << 1, cbf_cr = 1 << 2 };
+
     uint8_t depth; // CtbLog2SizeY - log2TrafoSize; the coding-tree depth where no transform tree is coded
-    uint8_t coded; // bits 0 to 2: cbf_luma, cbf_cb, cbf_cr; bits 4 to 6: transform_skip_flag of each
+    uint8_t coded; // the bits above; bits 4 to 6: transform_skip_flag of each component
     uint8_t filter_exempt; // 1: the in-loop filters leave the block as it is (lossless, or PCM if so coded)
     int8_t qp;             // QpY
+
+    bool is_coded(unsigned component) const { return coded >> component & 1; }
+    bool skips_transform(unsigned component) const { return coded >> (4 + component) & 1; }
+    void set_transform_skip(unsigned component) { coded |= 1 << (4 + component); }
 };
 
 // The motion of one grid unit: half a minimum coding block wide and high, in raster order inside the CTB.

@@ -161,7 +161,7 @@ intra_availability BaseCtuDecoder::available_around(const block& unit, unsigned 
 
 void BaseCtuDecoder::add_residual(const cu_record& cu, const block& unit, unsigned component,
                                   const block_info& info) const {
-    if (!(info.coded >> component & 1)) return;
+    if (!info.is_coded(component)) return;
     const picture_plane& plane = planes_[component];
     const unsigned first = first_level(component, unit);
     const pps_t& pps = *ctu_->pps;
@@ -175,7 +175,7 @@ void BaseCtuDecoder::add_residual(const cu_record& cu, const block& unit, unsign
                           .qp = uint8_t(qp_of(component, info)),
                           .intra = cu.is(cu_record::intra),
                           .dc_only = levels_[0].dc_only[component][first / 16],
-                          .transform_skip = (info.coded >> (4 + component) & 1) != 0,
+                          .transform_skip = info.skips_transform(component),
                           .lossless = cu.is(cu_record::transquant_bypass)},
                          {pps.scaling_factors, pps.scaling_dc, pps.scaling_list_enabled_flag});
 }

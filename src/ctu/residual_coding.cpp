@@ -203,7 +203,7 @@ void entropy_c::decode_residual(const coding_unit& cu, unsigned component, unsig
 
     if (log2_size == 2 && pps_->transform_skip_enabled_flag && !bypass &&
         bins.decode_decision(contexts[context::transform_skip_flag + !luma]))
-        info.coded |= 16 << component;
+        info.set_transform_skip(component);
 
     position last = decode_last_position(bins, contexts, luma, log2_size);
     levels->dc_only[component][start / 16] = last.x + last.y == 0;

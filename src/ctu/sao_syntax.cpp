@@ -15,10 +15,11 @@ void entropy_c::decode_sao_syntax() {
 
     sao = {};
     const auto decode_type = [this] {
-        return uint8_t(!cabac.decode_decision(context::sao_type_idx) ? 0 : cabac.decode_bypass() ? 2 : 1);
+        if (!cabac.decode_decision(context::sao_type_idx)) return sao_off;
+        return cabac.decode_bypass() ? sao_edge : sao_band;
     };
     const auto decode_class = [this](sao_params& component) {
-        if (component.type == 2) component.edge_class = uint8_t(cabac.decode_bypass_bins(2));
+        if (component.type == sao_edge) component.edge_class = uint8_t(cabac.decode_bypass_bins(2));
     };
     auto& [luma, cb, cr] = sao.component;
     if (header_->slice_sao_luma_flag && (luma.type = decode_type())) {
@@ -40,7 +41,7 @@ void entropy_c::decode_sao_offsets(sao_params& sao, unsigned bit_depth) {
     for (int& offset : offsets)
         for (offset = 0; offset < largest && cabac.decode_bypass();) ++offset;
 
-    if (sao.type == 1) {
+    if (sao.type == sao_band) {
         for (int& offset : offsets)
             if (offset && cabac.decode_bypass()) offset = -offset;
         sao.band_position = uint8_t(cabac.decode_bypass_bins(5));

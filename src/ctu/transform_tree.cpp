@@ -14,7 +14,8 @@ struct entropy_c::transform_node {
 };
 
 void entropy_c::decode_transform_tree(const coding_unit& cu) {
-    constexpr unsigned both_chroma = 1 << 1 | 1 << 2; // as if a parent had them: the root codes its own
+    // As if a parent had them: the root codes its own.
+    constexpr unsigned both_chroma = block_info::cbf_cb | block_info::cbf_cr;
     transform_node root{cu.block, cu.log2_size, 0, 0, 0, both_chroma, false};
     const unsigned mode = cu.record.part_mode();
     if (cu.record.is(cu_record::intra)) {
@@ -47,10 +48,10 @@ void entropy_c::decode_transform_node(const coding_unit& cu, const transform_nod
         split = cabac.decode_decision(context::split_transform_flag + 5 - node.log2_size);
 
     unsigned chroma_coded = node.chroma_coded;
-    if (node.log2_size > 2) {
-        if (chroma_coded & 2 && !cabac.decode_decision(context::cbf_chroma + node.depth)) chroma_coded &= ~2u;
-        if (chroma_coded & 4 && !cabac.decode_decision(context::cbf_chroma + node.depth)) chroma_coded &= ~4u;
-    }
+    if (node.log2_size > 2)
+        for (const unsigned cbf : {block_info::cbf_cb, block_info::cbf_cr})
+            if (chroma_coded & cbf && !cabac.decode_decision(context::cbf_chroma + node.depth))
+                chroma_coded &= ~cbf;
 
     if (split) {
         const unsigned quarter = 1u << 2 * (node.log2_size - 1 - sps_->MinTbLog2SizeY);
@@ -70,7 +71,7 @@ void entropy_c::decode_transform_node(const coding_unit& cu, const transform_nod
 
 // 7.3.8.10
 void entropy_c::decode_transform_unit(const coding_unit& cu, const transform_node& node, bool luma_coded) {
-    const unsigned coded = node.chroma_coded | luma_coded;
+    const unsigned coded = node.chroma_coded | (luma_coded ? block_info::cbf_luma : 0);
     if (coded && pps_->cu_qp_delta_enabled_flag && !qp_delta_coded_) decode_cu_qp_delta();
 
     block_info* const blocks = ctu_->data.blocks + node.block;

@@ -194,9 +194,11 @@ private:
         const place_index* across = &at_[!Direction][(2 * first_span - 2) & last];
         // Only blocks of 4x4 samples differ inside a span, and then the edge has no other span.
         const block_info* const q_blocks = around_.data[slot].blocks + sides.at_q->block;
+        const auto coded_segments = [](const block_info& first, const block_info& second) {
+            return unsigned{first.is_coded(0)} | unsigned{second.is_coded(0)} << 1;
+        };
         const unsigned q_coded =
-            TransformEdge ? (q_blocks[across[0].block].coded & 1) | (q_blocks[across[1].block].coded & 1) << 1
-                          : 0;
+            TransformEdge ? coded_segments(q_blocks[across[0].block], q_blocks[across[1].block]) : 0;
         const unsigned q_intra = q.unit->flags & cu_record::intra;
         for (int span = first_span; span <= last_span; ++span, across += 2) {
             unsigned active = step > 0 ? due_[Direction][span].inside : due_[Direction][span].between;
@@ -205,7 +207,7 @@ private:
             const bool intra = q_intra | (p_units[across[0].unit].flags & cu_record::intra);
             if (!intra && active & ~q_coded) {
                 unsigned shown = q_coded;
-                if (TransformEdge) shown |= (p.coded & 1) | (p_blocks[across[1].block].coded & 1) << 1;
+                if (TransformEdge) shown |= coded_segments(p, p_blocks[across[1].block]);
                 if (active & ~shown) shown |= find_motion(sides, across, active & ~shown);
                 active &= shown;
                 if (active == 0) continue;

@@ -11,6 +11,7 @@
 namespace hevc::decoder::Filter {
 
 using dec_hevc_core::filter_lag;
+using dec_hevc_core::sao_off;
 
 // One plane's SAO in the walk of a CTU.
 template <class Luma, class Chroma> template <class Sample> struct CtuFilter<Luma, Chroma>::plane_walk {
@@ -30,11 +31,11 @@ template <class Luma, class Chroma> template <class Sample> struct CtuFilter<Lum
     // block pass them on.
     bool nothing_to_do() const {
         for (unsigned slot = 0; slot < 4; ++slot)
-            if (params_of(slot).type != 0) return false;
+            if (params_of(slot).type != sao_off) return false;
         if (component == 0 || picture.ctb_log2 > 4) return true;
         for (int row = std::max(around.row - 2, 0); row <= around.row; ++row)
             for (int column = std::max(around.column - 2, 0); column <= around.column; ++column)
-                if (picture.record(row * picture.columns + column).sao->component[component].type != 0)
+                if (picture.record(row * picture.columns + column).sao->component[component].type != sao_off)
                     return false;
         return true;
     }

@@ -85,7 +85,7 @@ void compare_sao(sao_kernel<Sample> portable, sao_kernel<Sample> faster, int typ
             d = static_cast<sao_delta<Sample>>(pick(-largest, largest) * (1 << scale));
         auto got_deltas = want_deltas;
 
-        sao_params params{static_cast<uint8_t>(type + 1),
+        sao_params params{sao_type(sao_band + type),
                           static_cast<uint8_t>(pick(0, 31)),
                           static_cast<uint8_t>(pick(0, 3)),
                           {}};

@@ -171,14 +171,14 @@ private:
                 coding_tree(x, y, ctb_log2_);
                 for (int c = 0; c < 3; ++c) {
                     sao_params& s = record(x, y).sao->component[c];
-                    s.type = static_cast<uint8_t>((c ? view.sao_chroma : view.sao_luma) ? pick(0, 2) : 0);
+                    s.type = sao_type((c ? view.sao_chroma : view.sao_luma) ? pick(0, 2) : 0);
                     s.band_position = static_cast<uint8_t>(pick(0, 31));
                     s.edge_class = static_cast<uint8_t>(pick(0, 3));
                     const int shift = planes[c].depth - std::min(planes[c].depth, 10);
                     for (int k = 1; k < 5; ++k)
-                        s.offset[k] =
-                            static_cast<int16_t>(pick(0, planes[c].depth > 9 ? 31 : 7) * (1 << shift) *
-                                                 (s.type == 2 ? (k < 3 ? 1 : -1) : pick(0, 1) * 2 - 1));
+                        s.offset[k] = static_cast<int16_t>(
+                            pick(0, planes[c].depth > 9 ? 31 : 7) * (1 << shift) *
+                            (s.type == sao_edge ? (k < 3 ? 1 : -1) : pick(0, 1) * 2 - 1));
                 }
             }
     }
@@ -393,9 +393,9 @@ private:
             for (int x = 0; x < pl.width; ++x) {
                 const int lx = x << shift, ly = y << shift;
                 const sao_params& s = p_.record(lx, ly).sao->component[c];
-                if (s.type == 0 || (p_.view.exempt_blocks && p_.block(lx, ly).filter_exempt)) continue;
+                if (s.type == sao_off || (p_.view.exempt_blocks && p_.block(lx, ly).filter_exempt)) continue;
                 int offset = 0;
-                if (s.type == 1) {
+                if (s.type == sao_band) {
                     const int k = ((before.at(x, y) >> (pl.depth - 5)) - s.band_position) & 31;
                     if (k < 4) offset = s.offset[k + 1];
                 } else {

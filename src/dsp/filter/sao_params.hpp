@@ -4,11 +4,13 @@
 
 namespace dec_hevc_core {
 
+enum sao_type : uint8_t { sao_off, sao_band, sao_edge }; // SaoTypeIdx
+
 // SAO of one plane of a CTB.
 struct sao_params {
-    uint8_t type;          // SaoTypeIdx: 0 off, 1 band offset, 2 edge offset
-    uint8_t band_position; // of type 1
-    uint8_t edge_class;    // of type 2
+    sao_type type;
+    uint8_t band_position; // of sao_band
+    uint8_t edge_class;    // of sao_edge
     int16_t offset[5];     // SaoOffsetVal, [0] is 0
     bool operator==(const sao_params&) const = default;
 };

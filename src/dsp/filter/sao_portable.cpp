@@ -41,11 +41,12 @@ void edge_rows(const sao_area<Sample>& a, const sao_params& params, int width, i
 }
 
 template <class Sample> constexpr sao_kernel_table<Sample> portable_kernels() {
-    return make_table<sao_kernel_table<Sample>>([](auto type, auto row, auto kind) -> sao_kernel<Sample> {
+    return make_table<sao_kernel_table<Sample>>([](auto place, auto row, auto kind) -> sao_kernel<Sample> {
         constexpr int depth = 8 + row;
+        constexpr auto type = sao_type(sao_band + place);
         if constexpr (sizeof(Sample) == 2 && depth == 8)
             return nullptr;
-        else if constexpr (type == 0)
+        else if constexpr (type == sao_band)
             return band_rows<Sample, depth, kind == sao_fused>;
         else
             return edge_rows<Sample, depth, kind == sao_fused>;

@@ -40,7 +40,7 @@ using sao_kernel = void (*)(const sao_area<Sample>& area, const sao_params& para
 
 enum sao_kernel_kind : uint8_t { sao_plain, sao_fused, sao_kernel_kinds };
 
-// [SaoTypeIdx - 1][bit depth - 8][sao_kernel_kind]; 8-bit samples have one depth.
+// [type - sao_band][bit depth - 8][sao_kernel_kind]; 8-bit samples have one depth.
 template <class Sample>
 using sao_kernel_table = kernel_table<sao_kernel<Sample>, 2, sizeof(Sample) == 1 ? 1 : 7, sao_kernel_kinds>;
 

@@ -242,11 +242,11 @@ void sao_rows(const sao_area<Sample>& area, const sao_params& params, int width,
 }
 
 template <class Sample>
-inline constexpr auto pick_rows = [](auto type, auto row, auto kind) -> sao_kernel<Sample> {
+inline constexpr auto pick_rows = [](auto place, auto row, auto kind) -> sao_kernel<Sample> {
     if constexpr (sizeof(Sample) == 2 && row == 0)
         return nullptr;
     else
-        return &sao_rows<Sample, 8 + row, type == 0, kind == sao_fused>;
+        return &sao_rows<Sample, 8 + row, sao_type(sao_band + place) == sao_band, kind == sao_fused>;
 };
 
 inline constexpr sao_kernel_tables sao_kernels = {

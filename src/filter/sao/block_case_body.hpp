@@ -117,14 +117,15 @@ private:
     [[gnu::always_inline]] static void classify(const sao_sides& k, const context& b, int first_column,
                                                 int first_row) {
         const int w = b.width, h = b.height;
-        if (b.params->type == 0) {
+        if (b.params->type == sao_off) {
             clear_outermost(b);
             if (first_row < 0) add(b, first_column, -1, w - 2, -1);
             if (first_column < 0) add(b, -1, std::max(first_row, 0), -1, h - 2);
             return;
         }
         // Edge offset leaves samples as they are that have no neighbour to compare with.
-        const auto [x, y] = b.params->type == 2 ? sao_directions[b.params->edge_class] : sao_direction{0, 0};
+        const auto [x, y] =
+            b.params->type == sao_edge ? sao_directions[b.params->edge_class] : sao_direction{0, 0};
         const bool no_left = k.left == back::none, no_top = k.top == back::none;
         // The kernel adds deltas from the column before and the row above its first sample on. Where a later
         // turn adds those of the first column or row, it has to begin behind the second one.
@@ -142,14 +143,14 @@ private:
 
     static sao_kernel<Sample> kernel(const context& b, bool fused) {
         const size_t row = sizeof(Sample) == 1 ? 0 : b.depth - 8;
-        return sao_kernels.of<Sample>()[b.params->type - 1][row][fused ? sao_fused : sao_plain];
+        return sao_kernels.of<Sample>()[b.params->type - sao_band][row][fused ? sao_fused : sao_plain];
     }
 
     // The same where single neighbours may not be read: another thread may be writing there.
     static void classify_readable(const context& b) {
         const int w = b.width, h = b.height;
-        if (b.params->type == 0) return clear(b, 0, 0, w - 1, h - 1);
-        if (b.params->type == 1) {
+        if (b.params->type == sao_off) return clear(b, 0, 0, w - 1, h - 1);
+        if (b.params->type == sao_band) {
             kernel(b, false)(b.area, *b.params, w, h);
         } else {
             kernel(b, false)(b.area.at(1, 1), *b.params, w - 2, h - 2);
