@@ -17,7 +17,6 @@ namespace {
 class parsing_host final : i_dec_callbacks, i_ext_func {
 public:
     explicit parsing_host(const stream& stream) {
-        entropy_.levels = levels_.get();
         const dec_settings_t settings{.threading_mode = 0};
         decoder_->set_started(true);
         decoder_->start(settings);
@@ -40,7 +39,6 @@ private:
         segment_position at;
         for (uint32_t ctu = 0; ctu < picture.sps->PicSizeInCtbsY; ++ctu) {
             if (at.segment_ended) begin_segment(entropy_, tree, at, picture_division::plain);
-            levels_->clear();
             at.segment_ended = entropy_.decode_coding_tree_unit(make_ctu_context(tree, ctu));
             at.segment += at.segment_ended;
         }
@@ -62,8 +60,8 @@ private:
     get_rc_t get_resource_lookup() override { return nullptr; }
     void* get_resource(const char*) override { return nullptr; }
 
-    entropy_c entropy_;
     const std::unique_ptr<coeff_buffers> levels_ = std::make_unique<coeff_buffers>();
+    entropy_c entropy_{*levels_};
     const std::unique_ptr<i_dec_hevc> decoder_ = create_decoder({this, this});
 };
 

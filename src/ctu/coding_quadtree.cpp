@@ -20,6 +20,7 @@ bool entropy_c::decode_coding_tree_unit(const ctu_context& ctu) {
     ctu_ = &ctu;
     sps_ = ctu.sps;
     pps_ = ctu.pps;
+    levels_.clear();
     // The next record will be written soon, and lies behind this one.
     const auto record_size = ptrdiff_t(ctu.tree->layout.record_size());
     prefetch_rows_to_write(reinterpret_cast<uintptr_t>(ctu.data.units) + uintptr_t(record_size), record_size,
@@ -139,11 +140,11 @@ void entropy_c::decode_pcm_samples(const coding_unit& cu) {
     bit_reader reader(cabac.rest());
     const unsigned luma_start = coeff_buffers::luma_position(cu.block, sps_->log2_samples_in_min_tb);
     const unsigned luma_count = 1u << 2 * cu.log2_size;
-    levels->highest.fill(coeff_buffers::size - 1);
+    levels_.highest.fill(coeff_buffers::size - 1);
     for (unsigned c = 0; c < 3; ++c) {
         const unsigned coded_depth = c ? sps_->PcmBitDepthC : sps_->PcmBitDepthY;
         const unsigned shift = (c ? sps_->BitDepthC : sps_->BitDepthY) - coded_depth;
-        int16_t* const first = levels->level[c].data() + (c ? luma_start / 4 : luma_start);
+        int16_t* const first = levels_.level[c].data() + (c ? luma_start / 4 : luma_start);
         std::generate_n(first, c ? luma_count / 4 : luma_count,
                         [&] { return int16_t(reader.read_bits(coded_depth) << shift); });
     }

@@ -7,11 +7,11 @@
 
 namespace dec_hevc_core {
 
-// The coefficient levels and PCM samples of one CTU, by colour component. A CtuDecoder owns them; the
-// entropy_c that works with it writes them. A luma block of N x N starts at `luma_position` of its first
-// minimum transform block and holds N rows of N levels; the chroma blocks that belong to it start at a
-// quarter of that index, and have half its width and height. The chroma of four 4x4 luma blocks belongs to
-// the first of them. Levels that are not written are 0.
+// The coefficient levels and PCM samples of one CTU, by colour component, on their way from the entropy_c to
+// the CtuDecoder. A luma block of N x N starts at `luma_position` of its first minimum transform block and
+// holds N rows of N levels; the chroma blocks that belong to it start at a quarter of that index, and have
+// half its width and height. The chroma of four 4x4 luma blocks belongs to the first of them. Levels that are
+// not written are 0.
 struct coeff_buffers {
     static constexpr size_t size = 4096;
 

@@ -60,14 +60,7 @@ void wait_for_samples(const ctu_context& ctu, picture_c& reference, int x, int y
 
 } // namespace
 
-BaseCtuDecoder::BaseCtuDecoder(const allocator_pair& memory, entropy_c& entropy)
-    : CExtAllacator(memory), levels_(memory, 1) {
-    entropy.levels = new (levels_.data()) coeff_buffers;
-}
-
-void BaseCtuDecoder::begin_ctu(const ctu_context& ctu) {
-    levels_[0].clear();
-    // Its samples are written when it has been parsed: by then their places are in the cache.
+void BaseCtuDecoder::prefetch_samples(const ctu_context& ctu) {
     for (const picture_plane& plane : ctu.tree->picture.planes) {
         const int shift = &plane != ctu.tree->picture.planes.data(), size = ctu.sps->CtbSizeY >> shift;
         const ptrdiff_t first = (ctu.luma_y >> shift) * plane.stride + (ctu.luma_x >> shift);
@@ -165,8 +158,8 @@ void BaseCtuDecoder::add_residual(const cu_record& cu, const block& unit, unsign
     const picture_plane& plane = planes_[component];
     const unsigned first = first_level(component, unit);
     const pps_t& pps = *ctu_->pps;
-    residual_reconstruct({.levels = &levels_[0].level[component][first],
-                          .coded = levels_[0].coded[component][first / 16],
+    residual_reconstruct({.levels = &levels_.level[component][first],
+                          .coded = levels_.coded[component][first / 16],
                           .dst = samples(component, unit.x, unit.y),
                           .stride = uint16_t(plane.stride),
                           .log2_size = uint8_t(unit.log2_size - (component != 0)),
@@ -174,7 +167,7 @@ void BaseCtuDecoder::add_residual(const cu_record& cu, const block& unit, unsign
                           .bit_depth = uint8_t(plane.depth),
                           .qp = uint8_t(qp_of(component, info)),
                           .intra = cu.is(cu_record::intra),
-                          .dc_only = levels_[0].dc_only[component][first / 16],
+                          .dc_only = levels_.dc_only[component][first / 16],
                           .transform_skip = info.skips_transform(component),
                           .lossless = cu.is(cu_record::transquant_bypass)},
                          {pps.scaling_factors, pps.scaling_dc, pps.scaling_list_enabled_flag});
@@ -246,12 +239,12 @@ void BaseCtuDecoder::predict_inter_block(int x, int y, int width, int height) co
 }
 
 std::unique_ptr<BaseCtuDecoder> make_ctu_decoder(const allocator_pair& memory, const sps_t& sps,
-                                                 entropy_c& entropy) {
+                                                 const coeff_buffers& levels) {
     const bool deep_luma = sps.BitDepthY > 8, deep_chroma = sps.BitDepthC > 8;
-    if (deep_luma && deep_chroma) return make_object<CtuDecoder<uint16_t, uint16_t>>(memory, entropy);
-    if (deep_luma) return make_object<CtuDecoder<uint16_t, uint8_t>>(memory, entropy);
-    if (deep_chroma) return make_object<CtuDecoder<uint8_t, uint16_t>>(memory, entropy);
-    return make_object<CtuDecoder<uint8_t, uint8_t>>(memory, entropy);
+    if (deep_luma && deep_chroma) return make_object<CtuDecoder<uint16_t, uint16_t>>(memory, levels);
+    if (deep_luma) return make_object<CtuDecoder<uint16_t, uint8_t>>(memory, levels);
+    if (deep_chroma) return make_object<CtuDecoder<uint8_t, uint16_t>>(memory, levels);
+    return make_object<CtuDecoder<uint8_t, uint8_t>>(memory, levels);
 }
 
 } // namespace dec_hevc_core

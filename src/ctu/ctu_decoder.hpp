@@ -1,8 +1,8 @@
 #pragma once
 
 #include "core/picture_plane.hpp"
+#include "ctu/coeff_buffers.hpp"
 #include "ctu/ctu_context.hpp"
-#include "ctu/entropy.hpp"
 #include "ctu/intra_availability.hpp"
 #include "platform/allocator.hpp"
 
@@ -14,20 +14,20 @@ namespace dec_hevc_core {
 
 class Segment;
 
-// Turns the syntax of a CTU into samples of the current picture, before the in-loop filters. Belongs to one
-// task, together with an entropy_c, which leaves it the coefficients.
+// Turns the syntax of a CTU into samples of the current picture, before the in-loop filters.
 //
 // Only what touches samples itself depends on their type; it comes with the CtuDecoder for the picture's bit
 // depths. Chroma is 4:2:0 throughout.
 class BaseCtuDecoder : public CExtAllacator {
 public:
-    // Gives the entropy_c the buffers to write to.
-    BaseCtuDecoder(const allocator_pair& memory, entropy_c& entropy);
+    // Where an entropy_c leaves the levels of the CTU that it has parsed last.
+    BaseCtuDecoder(const allocator_pair& memory, const coeff_buffers& levels)
+        : CExtAllacator(memory), levels_(levels) {}
 
-    // Before the CTU is parsed.
-    void begin_ctu(const ctu_context& ctu);
-    // The CTU has just been parsed by the entropy_c. Those that it may refer to are reconstructed and not yet
-    // filtered: left, above left, above and above right in this picture.
+    // Before the CTU is parsed: by the time its samples are written, their places are in the cache.
+    static void prefetch_samples(const ctu_context& ctu);
+    // The CTU has just been parsed. Those that it may refer to are reconstructed and not yet filtered: left,
+    // above left, above and above right in this picture.
     void reconstruct_ctu(const ctu_context& ctu);
     // The CTU can't be decoded: takes its samples from the first reference picture, as soon as they are
     // there.
@@ -47,7 +47,7 @@ protected:
 
     const picture_plane& plane(unsigned component) const { return planes_[component]; }
     const int16_t* levels(unsigned component, const block& unit) const {
-        return &levels_[0].level[component][first_level(component, unit)];
+        return &levels_.level[component][first_level(component, unit)];
     }
     // Where a luma sample, or the chroma sample that goes with it, lies in the picture.
     std::byte* samples(unsigned component, int x, int y) const;
@@ -67,7 +67,7 @@ private:
                       const block_info& info) const;
     int qp_of(unsigned component, const block_info& info) const;
 
-    aligned_buffer_c<coeff_buffers, alignof(coeff_buffers)> levels_;
+    const coeff_buffers& levels_;
 
     // Of the current CTU:
     const ctu_context* ctu_ = nullptr;
@@ -96,6 +96,6 @@ extern template class CtuDecoder<uint16_t, uint16_t>;
 
 // The one for the bit depths of the sequence.
 std::unique_ptr<BaseCtuDecoder> make_ctu_decoder(const allocator_pair& memory, const sps_t& sps,
-                                                 entropy_c& entropy);
+                                                 const coeff_buffers& levels);
 
 } // namespace dec_hevc_core

@@ -16,17 +16,19 @@ class Segment;
 // What one decoding task knows between CTUs: the arithmetic decoder, its slice segment and the QP predictor.
 class entropy_c {
 public:
+    // The buffers get the levels of one CTU after the other.
+    explicit entropy_c(coeff_buffers& levels) : levels_(levels) {}
+
     // The slice segment whose header and reference lists the next CTUs follow.
     void set_segment(const Segment& segment);
     // At the start of a slice, a tile or a wavefront row: qPY_PREV is SliceQpY (8.6.1).
     void reset_qp_predictor();
 
-    // Fills the CTU's units, blocks, motion (P and B slices), SAO parameters and levels. `levels` must have
-    // been cleared. Returns end_of_slice_segment_flag; throws bitstream_error.
+    // Fills the CTU's units, blocks, motion (P and B slices), SAO parameters and levels. Returns
+    // end_of_slice_segment_flag; throws bitstream_error.
     bool decode_coding_tree_unit(const ctu_context& ctu);
 
     cabac_decoder cabac;
-    coeff_buffers* levels = nullptr; // set by the CtuDecoder that owns them
 
 private:
     // A coding unit while it is parsed. Positions count luma samples inside the CTB.
@@ -78,6 +80,7 @@ private:
     void decode_residual(const coding_unit& cu, unsigned component, unsigned start, unsigned log2_size,
                          unsigned scan, block_info& info);
 
+    coeff_buffers& levels_;
     const ctu_context* ctu_ = nullptr;
     const sps_t* sps_ = nullptr;
     const pps_t* pps_ = nullptr;

@@ -195,9 +195,9 @@ void entropy_c::decode_residual(const coding_unit& cu, unsigned component, unsig
                                 unsigned scan, block_info& info) {
     arithmetic_decoder bins = cabac;
     uint8_t* const contexts = cabac.contexts.data();
-    int16_t* const block = levels->level[component].data() + start;
+    int16_t* const block = levels_.level[component].data() + start;
     // Before anything can be found wrong: what has been written until then has to be cleared, too.
-    levels->highest[component] = std::max(levels->highest[component], int(start) + (1 << 2 * log2_size) - 1);
+    levels_.highest[component] = std::max(levels_.highest[component], int(start) + (1 << 2 * log2_size) - 1);
     const bool luma = component == 0, bypass = cu.record.is(cu_record::transquant_bypass);
     const bool may_hide_sign = pps_->sign_data_hiding_enabled_flag && !bypass;
 
@@ -206,7 +206,7 @@ void entropy_c::decode_residual(const coding_unit& cu, unsigned component, unsig
         info.set_transform_skip(component);
 
     position last = decode_last_position(bins, contexts, luma, log2_size);
-    levels->dc_only[component][start / 16] = last.x + last.y == 0;
+    levels_.dc_only[component][start / 16] = last.x + last.y == 0;
     if (scan == scan_vertical) std::swap(last.x, last.y);
 
     const uint8_t* const places = sub_blocks[scan].place[log2_size - 2];
@@ -299,7 +299,7 @@ void entropy_c::decode_residual(const coding_unit& cu, unsigned component, unsig
         }
     }
 
-    levels->coded[component][start / 16] = coded;
+    levels_.coded[component][start / 16] = coded;
     static_cast<arithmetic_decoder&>(cabac) = bins;
 }
 

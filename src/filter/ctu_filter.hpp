@@ -44,9 +44,7 @@ public:
 
 template <class Luma, class Chroma> class CtuFilter final : public BaseCtuFilter {
 public:
-    explicit CtuFilter(const allocator_pair& memory) : BaseCtuFilter(memory), deltas_(memory, 1) {
-        new (deltas_.data()) delta_buffers{};
-    }
+    explicit CtuFilter(const allocator_pair& memory) : BaseCtuFilter(memory), deltas_(memory) {}
 
     void begin_picture(const filter_picture& picture) override {
         picture_ = &picture;
@@ -80,7 +78,7 @@ private:
         alignas(64) delta_buffer<Luma> luma;
         alignas(64) std::array<delta_buffer<Chroma>, 2> chroma;
     };
-    aligned_buffer_c<delta_buffers, 64> deltas_;
+    aligned_object<delta_buffers> deltas_;
 };
 
 // The filter for pictures with these bit depths.

@@ -126,7 +126,7 @@ template <class Luma, class Chroma> struct CtuFilter<Luma, Chroma>::sao_variants
     static void luma_walk(CtuFilter& f, const ctu_surroundings& around, pass pass) {
         const filter_picture& p = *f.picture_;
         const sao_block_keys_of_ctu keys(p, around, Blocks, p.planes[0]);
-        const plane_walk<Luma> luma{p, around, 0, f.deltas_[0].luma};
+        const plane_walk<Luma> luma{p, around, 0, f.deltas_->luma};
         if (!Exempt && keys.all_ordinary()) return luma.filter_ctbs(keys);
 
         for_each_part<Exempt>(keys, pass, [&](const sao_blocks& blocks) {
@@ -141,8 +141,8 @@ template <class Luma, class Chroma> struct CtuFilter<Luma, Chroma>::sao_variants
     static void chroma_walk(CtuFilter& f, const ctu_surroundings& around, pass pass) {
         const filter_picture& p = *f.picture_;
         const sao_block_keys_of_ctu keys(p, around, Blocks, p.planes[1]);
-        const plane_walk<Chroma> cb{p, around, 1, f.deltas_[0].chroma[0]},
-            cr{p, around, 2, f.deltas_[0].chroma[1]};
+        const plane_walk<Chroma> cb{p, around, 1, f.deltas_->chroma[0]},
+            cr{p, around, 2, f.deltas_->chroma[1]};
         if (!Exempt && keys.all_ordinary()) {
             cb.filter_ctbs(keys);
             cr.filter_ctbs(keys);

@@ -38,7 +38,9 @@ segment_start next_segment(const coding_tree_c& tree, uint32_t segment, uint32_t
 } // namespace
 
 region_decoder::region_decoder(const allocator_pair& memory, const sps_t& sps)
-    : decoder_(make_ctu_decoder(memory, sps, entropy_)),
+    : levels_(memory),
+      entropy_(*levels_),
+      decoder_(make_ctu_decoder(memory, sps, *levels_)),
       filter_(Filter::make_ctu_filter(memory, sps.BitDepthY, sps.BitDepthC)) {}
 
 void region_decoder::decode(picture_regions& regions, uint32_t index) noexcept {
@@ -118,7 +120,7 @@ void region_decoder::wait_for_row_above(const picture_regions& regions, uint32_t
 bool region_decoder::decode_ctu(picture_regions& regions, uint32_t address) {
     picture_c& picture = regions.picture();
     const ctu_context ctu = make_ctu_context(*picture.tree, address);
-    decoder_->begin_ctu(ctu);
+    decoder_->prefetch_samples(ctu);
     const bool segment_ended = entropy_.decode_coding_tree_unit(ctu);
     if (entropy_.cabac.past_end()) throw_bitstream_error();
     picture.tree->keep_motion(address);

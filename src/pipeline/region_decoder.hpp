@@ -2,6 +2,7 @@
 #pragma once
 
 #include "ctu/ctu_decoder.hpp"
+#include "ctu/entropy.hpp"
 #include "filter/ctu_filter.hpp"
 #include "pipeline/picture_regions.hpp"
 
@@ -36,6 +37,7 @@ private:
     bool decode_ctu(picture_regions& regions, uint32_t address);
     void end_first_pass(dec_hevc_core::picture_c& picture, uint32_t address);
 
+    aligned_object<dec_hevc_core::coeff_buffers> levels_; // from entropy_ to decoder_
     dec_hevc_core::entropy_c entropy_;
     const std::unique_ptr<dec_hevc_core::BaseCtuDecoder> decoder_;
     const std::unique_ptr<Filter::BaseCtuFilter> filter_;

@@ -163,3 +163,15 @@ private:
     T* data_ = nullptr;
     std::size_t capacity_ = 0;
 };
+
+// One plain object that needs more alignment than the host's blocks have.
+template <class T> class aligned_object {
+public:
+    explicit aligned_object(const allocator_pair& memory) : place_(memory, 1) { new (place_.data()) T{}; }
+
+    T& operator*() noexcept { return place_[0]; }
+    T* operator->() noexcept { return place_.data(); }
+
+private:
+    aligned_buffer_c<T, alignof(T)> place_;
+};
