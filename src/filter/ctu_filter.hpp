@@ -42,6 +42,12 @@ public:
     virtual bool needs_finishing(uint32_t address) const = 0;
 };
 
+enum class filter_pass : uint8_t {
+    first,     // all but what waits
+    finishing, // only what waited
+    whole,     // nothing waits
+};
+
 template <class Luma, class Chroma> class CtuFilter final : public BaseCtuFilter {
 public:
     explicit CtuFilter(const allocator_pair& memory) : BaseCtuFilter(memory), deltas_(memory) {}
@@ -55,16 +61,12 @@ public:
     bool needs_finishing(uint32_t address) const override;
 
 private:
-    enum class pass : uint8_t {
-        first,     // all but what waits
-        finishing, // only what waited
-        whole,     // nothing waits
-    };
     template <class Sample> struct plane_walk;
-    struct sao_variants;
 
     void run(uint32_t address, bool finishing);
-    unsigned sao_variant_index() const;
+    // SAO. With has_exempt, some blocks may have to keep their samples.
+    void offset_luma(const ctu_surroundings& around, filter_pass pass, bool has_exempt);
+    void offset_chroma(const ctu_surroundings& around, filter_pass pass, bool has_exempt);
     void pad(const ctu_surroundings& around, unsigned component, bool finishing) const;
     bool chroma_waits(uint32_t address) const;
 

@@ -1,10 +1,9 @@
 #pragma once
 
-#include "core/block_scans.hpp"
 #include "filter/ctu_filter.hpp"
+#include "filter/sao/exempt_blocks.hpp"
 
 #include <algorithm>
-#include <utility>
 
 // The body of CtuFilter, included by the files that instantiate it for one pair of sample types each.
 
@@ -98,148 +97,71 @@ template <class Luma, class Chroma> template <class Sample> struct CtuFilter<Lum
     }
 };
 
-// Bits of sao_variant_index; log2 of the CTB size, less 4, follows them.
-inline constexpr unsigned has_sao_luma = 1, has_sao_chroma = 2, has_exempt = 4;
-
-// One body for each sao_variant_index: what a CTU does not need is not compiled into its walk.
-template <class Luma, class Chroma> struct CtuFilter<Luma, Chroma>::sao_variants {
-    using body_function = void (*)(CtuFilter&, const ctu_surroundings&, pass luma, pass chroma);
-
-    template <unsigned Index>
-    static void body(CtuFilter& f, const ctu_surroundings& around, pass luma, pass chroma) {
-        if constexpr (Index & has_exempt)
-            if (!touches_exempt(*f.picture_, around, luma))
-                return body<Index & ~has_exempt>(f, around, luma, chroma);
-        constexpr bool exempt = Index & has_exempt;
-        constexpr int blocks = 2 << (Index >> 3); // in a luma CTB side
-        if constexpr (Index & has_sao_luma) luma_walk<exempt, blocks>(f, around, luma);
-        if constexpr (Index & has_sao_chroma) chroma_walk<exempt, blocks / 2>(f, around, chroma);
-    }
-
-    template <size_t... Index> static constexpr auto make_table(std::index_sequence<Index...>) {
-        return std::array<body_function, sizeof...(Index)>{
-            (Index & (has_sao_luma | has_sao_chroma) ? body<Index> : no_filter)...};
-    }
-    static void no_filter(CtuFilter&, const ctu_surroundings&, pass, pass) {}
-
-    template <bool Exempt, int Blocks>
-    static void luma_walk(CtuFilter& f, const ctu_surroundings& around, pass pass) {
-        const filter_picture& p = *f.picture_;
-        const sao_block_keys_of_ctu keys(p, around, Blocks, p.planes[0]);
-        const plane_walk<Luma> luma{p, around, 0, f.deltas_->luma};
-        if (!Exempt && keys.all_ordinary()) return luma.filter_ctbs(keys);
-
-        for_each_part<Exempt>(keys, pass, [&](const sao_blocks& blocks) {
-            bool exempt = false;
-            if constexpr (Exempt)
-                exempt = block_before(p, around, 8 * blocks.column, 8 * blocks.row).filter_exempt;
-            luma.filter(blocks, keys.of(blocks), exempt);
-        });
-    }
-
-    template <bool Exempt, int Blocks>
-    static void chroma_walk(CtuFilter& f, const ctu_surroundings& around, pass pass) {
-        const filter_picture& p = *f.picture_;
-        const sao_block_keys_of_ctu keys(p, around, Blocks, p.planes[1]);
-        const plane_walk<Chroma> cb{p, around, 1, f.deltas_->chroma[0]},
-            cr{p, around, 2, f.deltas_->chroma[1]};
-        if (!Exempt && keys.all_ordinary()) {
-            cb.filter_ctbs(keys);
-            cr.filter_ctbs(keys);
-            return;
-        }
-        for_each_part<Exempt>(keys, pass, [&](const sao_blocks& blocks) {
-            sao_block_case sao = keys.of(blocks);
-            bool exempt = false;
-            if constexpr (Exempt) exempt = exempt_quarters(p, around, blocks.column, blocks.row, sao);
-            cb.filter(blocks, sao, exempt);
-            cr.filter(blocks, sao, exempt);
-        });
-    }
-
-    // Where blocks may be exempt, each is a part of its own.
-    template <bool Exempt, class Filter>
-    static void for_each_part(const sao_block_keys_of_ctu& keys, pass pass, Filter filter) {
-        const walk_range& steps = keys.steps();
-        for (int row = steps.first_row, below; row <= steps.last_row; row = below) {
-            below = Exempt ? row + 1 : keys.end_of_rows(row);
-            for (int column = steps.first_column, right; column <= steps.last_column; column = right) {
-                right = Exempt ? column + 1 : keys.end_of_columns(column);
-                if (pass == pass::whole || keys.around().waits(column, row) == (pass == pass::finishing))
-                    filter({column, row, right - column, below - row});
-            }
+// Calls filter(blocks) for the parts of a walk that this pass is about. Where blocks may be exempt, each is a
+// part of its own.
+template <class Filter>
+void for_each_part(const sao_block_keys_of_ctu& keys, filter_pass pass, bool has_exempt, Filter filter) {
+    const walk_range& steps = keys.steps();
+    for (int row = steps.first_row, below; row <= steps.last_row; row = below) {
+        below = has_exempt ? row + 1 : keys.end_of_rows(row);
+        for (int column = steps.first_column, right; column <= steps.last_column; column = right) {
+            right = has_exempt ? column + 1 : keys.end_of_columns(column);
+            if (pass == filter_pass::whole ||
+                keys.around().waits(column, row) == (pass == filter_pass::finishing))
+                filter(sao_blocks{column, row, right - column, below - row});
         }
     }
+}
 
-    // The transform block that holds the sample left of and above (x, y), which is relative to the CTB.
-    static const dec_hevc_core::block_info& block_before(const filter_picture& p,
-                                                         const ctu_surroundings& around, int x, int y) {
-        const unsigned mask = (1u << p.ctb_log2) - 1, column = (x - 1) & mask, row = (y - 1) & mask;
-        return around.data[slot_of(x > 0, y > 0)]
-            .blocks[dec_hevc_core::z_index(column >> p.min_tb_log2, row >> p.min_tb_log2)];
+template <class Luma, class Chroma>
+void CtuFilter<Luma, Chroma>::offset_luma(const ctu_surroundings& around, filter_pass pass, bool has_exempt) {
+    const filter_picture& p = *picture_;
+    const sao_block_keys_of_ctu keys(p, around, 1 << p.ctb_log2 >> 3, p.planes[0]);
+    const plane_walk<Luma> luma{p, around, 0, deltas_->luma};
+    if (!has_exempt && keys.all_ordinary()) return luma.filter_ctbs(keys);
+    for_each_part(keys, pass, has_exempt, [&](const sao_blocks& blocks) {
+        luma.filter(blocks, keys.of(blocks), has_exempt && is_exempt(p, around, blocks));
+    });
+}
+
+template <class Luma, class Chroma>
+void CtuFilter<Luma, Chroma>::offset_chroma(const ctu_surroundings& around, filter_pass pass,
+                                            bool has_exempt) {
+    const filter_picture& p = *picture_;
+    const sao_block_keys_of_ctu keys(p, around, 1 << p.ctb_log2 >> 4, p.planes[1]);
+    const plane_walk<Chroma> cb{p, around, 1, deltas_->chroma[0]}, cr{p, around, 2, deltas_->chroma[1]};
+    if (!has_exempt && keys.all_ordinary()) {
+        cb.filter_ctbs(keys);
+        cr.filter_ctbs(keys);
+        return;
     }
-
-    // Does the walk touch blocks that keep their samples? What waits may still be in decoding.
-    static bool touches_exempt(const filter_picture& p, const ctu_surroundings& around, pass pass) {
-        const walk_range steps(around, 1 << p.ctb_log2 >> 3, p.planes[0]);
-        // Chroma blocks reach one step further back into the CTBs before.
-        const int first_column = around.has_left ? -1 : 1, first_row = around.has_above ? -1 : 1;
-        for (int row = first_row; row <= steps.last_row; ++row)
-            for (int column = first_column; column <= steps.last_column; ++column)
-                if (!(pass == pass::first && around.waits(column, row)) &&
-                    block_before(p, around, 8 * column, 8 * row).filter_exempt)
-                    return true;
-        return false;
-    }
-
-    // A chroma block covers four 8x8 luma blocks. Returns true when all of them keep their samples.
-    static bool exempt_quarters(const filter_picture& p, const ctu_surroundings& around, int column, int row,
-                                sao_block_case& sao) {
-        unsigned exempt = 0, present = 0;
-        for (int k = 0; k < 4; ++k) {
-            // Where the luma block ends.
-            const int x = 16 * column - 8 + 8 * (k & 1), y = 16 * row - 8 + 8 * (k >> 1);
-            if ((around.column << p.ctb_log2) + x > p.planes[0].width ||
-                (around.row << p.ctb_log2) + y > p.planes[0].height)
-                continue;
-            present |= 1u << k;
-            exempt |= block_before(p, around, x, y).filter_exempt ? 1u << k : 0u;
-        }
-        if (exempt == present) return true;
-        if (exempt) {
-            sao_sides sides(sao.key);
-            if (!sides.full) sao.corner_flags = implied_flags(sides);
-            sides.full = true;
-            sao.key = sides.key();
-            sao.corner_flags |= exempt * exempt_quarter;
-        }
-        return false;
-    }
-
-    static constexpr auto table = make_table(std::make_index_sequence<24>{});
-};
-
-template <class Luma, class Chroma> unsigned CtuFilter<Luma, Chroma>::sao_variant_index() const {
-    return has_sao_luma * picture_->sao_luma | has_sao_chroma * picture_->sao_chroma |
-           has_exempt * picture_->exempt_blocks | (picture_->ctb_log2 - 4u) << 3;
+    for_each_part(keys, pass, has_exempt, [&](const sao_blocks& blocks) {
+        sao_block_case sao = keys.of(blocks);
+        const bool exempt = has_exempt && exempt_quarters(p, around, blocks, sao);
+        cb.filter(blocks, sao, exempt);
+        cr.filter(blocks, sao, exempt);
+    });
 }
 
 template <class Luma, class Chroma> void CtuFilter<Luma, Chroma>::run(uint32_t address, bool finishing) {
-    const ctu_surroundings around = look_around(*picture_, address);
+    const filter_picture& p = *picture_;
+    const ctu_surroundings around = look_around(p, address);
     const bool late_chroma = chroma_waits(address), foreign = around.foreign();
     if (finishing && !foreign && !late_chroma) return;
 
-    unsigned index = sao_variant_index();
-    if (late_chroma && !finishing) index &= ~has_sao_chroma;
-    if (finishing && !foreign)
-        index &= ~has_sao_luma;
-    else if (picture_->deblocking)
-        deblocker_.deblock(around, finishing);
-    const pass luma = finishing ? pass::finishing : foreign ? pass::first : pass::whole;
-    sao_variants::table[index](*this, around, luma, picture_->ctb_log2 == 4 ? pass::whole : luma);
+    const bool luma_is_due = !finishing || foreign, chroma_is_due = finishing || !late_chroma;
+    if (luma_is_due && p.deblocking) deblocker_.deblock(around, finishing);
+
+    const filter_pass pass = finishing ? filter_pass::finishing
+                             : foreign ? filter_pass::first
+                                       : filter_pass::whole;
+    const bool has_exempt = p.exempt_blocks && touches_exempt(p, around, pass != filter_pass::first);
+    if (luma_is_due && p.sao_luma) offset_luma(around, pass, has_exempt);
+    if (chroma_is_due && p.sao_chroma)
+        offset_chroma(around, p.ctb_log2 == 4 ? filter_pass::whole : pass, has_exempt);
 
     // A plane is padded by the pass that completes it.
-    if (!picture_->padding) return;
+    if (!p.padding) return;
     if (finishing == foreign) pad(around, 0, finishing);
     if (finishing == (foreign || late_chroma))
         for (unsigned component = 1; component < 3; ++component) pad(around, component, finishing);
