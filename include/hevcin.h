@@ -37,14 +37,17 @@ extern "C" {
  *   "sps_callback", "pps_callback", "vps_callback", "slice_header_callback", "nalu_callback", "sei_callback"
  *                       a sps_t, pps_t, vps_t, slice_header_t, nal_header_t or sei_message_record was read
  *   "pic_callback", "pic_decoded_callback", "pic_output_callback"
- *                       a picture is about to be decoded, is decoded, is held for output (picture_frame_info)
+ *                       a picture is about to be decoded, is decoded, is held for output: a
+ *                       picture_frame_info. The first two also come for skipped pictures, whose samples
+ *                       mean nothing
  *   "error_callback"    decoding met an error: a hevcin_error instead of a record
  *
  * Callbacks are host_callback_t. "pic_callback", "pic_decoded_callback" and "error_callback" may come from
- * any thread. From inside a callback, push, reset, CMD_RESET and CMD_FLUSH are refused, and close must not be
- * called. A result of 0 lets the push take more bytes before the host sees the status word, and the next
- * picture may replace the held one. After any other result, or without the callback, the push returns if the
- * status word has something to tell. */
+ * any thread, and push, reset, flush and close wait for them: they must not wait for a lock that the host
+ * holds meanwhile. From inside a callback, push, reset, CMD_RESET and CMD_FLUSH are refused, on threads of
+ * the decoder also copies by CMD_GET_FRAME, and close must not be called. A result of 0 lets the push take
+ * more bytes before the host sees the status word, and the next picture may replace the held one. After any
+ * other result, or without the callback, the push returns if the status word has something to tell. */
 typedef void* (*get_rc_t)(const char* name);
 typedef int (*host_callback_t)(const void* record, void* application);
 typedef int (*host_error_callback_t)(uint32_t code, void* application);
@@ -66,7 +69,8 @@ HEVCIN_API video_stream_t* open_hevcin_Video_stream(void);
 struct video_stream_t {
     uint32_t (*unused0[3])(void);
     /* Takes bytes of the stream, cut anywhere, and returns how many: fewer than size when the status word has
-     * something to tell. Null data ends the stream: returns 1 while there is more to take.
+     * something to tell. Null data ends the stream: returns 1 while there is more to take, or the status
+     * word is not cleared.
      *
      * Here the time goes. Other threads decode while the host does something else, but when as many pictures
      * are on their way as there is room for, a push waits for one of them. With HEVCIN_THREADING_OFF it
@@ -85,9 +89,9 @@ struct video_stream_t {
 /* ---- Status word ---- */
 
 /* Bits stay until the host clears them, or until the push after a picture; while one of them would stop a
- * push, further pushes take nothing. */
+ * push, further pushes take nothing. Pictures raise HEVCIN_STATUS_SPS and HEVCIN_STATUS_PPS, too. */
 enum hevcin_status {
-    HEVCIN_STATUS_STOPPED = 0x1, /* the push stopped because of one of the bits below */
+    HEVCIN_STATUS_STOPPED = 0x1, /* the push stopped because of one of the bits below HEVCIN_STATUS_ERROR */
     HEVCIN_STATUS_ERROR = 0x2,   /* a parameter set is damaged or refused, a unit has an unspecified type, or
                                   * memory is short. Clear it and push on. Lost slices and damage inside of
                                   * pictures only reach "error_callback" and `damaged` of picture_frame_info */
@@ -106,7 +110,8 @@ enum hevcin_status {
  * library's: read it before the next push, reset, flush or close, and before the same command is used again.
  *
  * CMD_START fails on a started stream, but the skipping changes all the same. User data wait for a picture
- * only until a start, flush or reset: queue them after CMD_START. */
+ * only until a start, flush or reset: queue them after CMD_START, and some for every picture, before its
+ * first byte. One that has none may take those of the next. */
 enum hevcin_command {
     CMD_RESET = 0x10000,         /* forgets the stream, with its parameter sets, and stops */
     CMD_START = 0x10001,         /* value: pictures to skip, a hevcin_skip */
@@ -114,7 +119,7 @@ enum hevcin_command {
     CMD_GET_STATUS = 0x10003,    /* returns the status word */
     CMD_GET_SEQ_INFO = 0x10004,  /* gives a sequence_info, filled up to `reserved24` */
     CMD_GET_PIC_INFO = 0x10006,  /* gives a picture_info of the held picture, filled up to `reserved12` */
-    CMD_GET_FRAME = 0x10007,     /* buf: a frame_record, for the held picture */
+    CMD_GET_FRAME = 0x10007,     /* buf: a frame_record, for the held picture; not after CMD_STOP */
     CMD_ADD_USER_DATA = 0x10008, /* buf, size: up to 256 bytes that travel with the next picture */
     CMD_GET_USER_DATA = 0x10009, /* gives the bytes, not their number, for the held picture; any size */
     CMD_FLUSH = 0x1000c,         /* drops all pictures on their way, as before a seek; parameter sets stay */
@@ -166,14 +171,15 @@ enum hevcin_skip {
 /* A picture for the host. FourCC 0 asks for the decoder's own planes: the record is filled, and the samples
  * stay where they are until the next push, reset, flush or close. They take 1 byte in a plane of 8 bits, else
  * 2 bytes with the value in the low bits. The FourCC then names the layout by the luma depth: "I420", or
- * "X009" to "X014". A record that comes back as one of the last 16 such calls left it asks for the decoder's
- * own planes again.
+ * "X009" to "X014". A record that comes back as such a call left it, whatever stream object it was for, asks
+ * for the decoder's own planes again.
  *
  * Any other FourCC asks for a copy in the host's buffers, and the host fills in everything. A size below the
  * picture's takes its top left part, a larger one enlarges it. A negative stride, as an int32_t, is for rows
- * that begin at the bottom. The command fails, and writes nothing, for an unknown FourCC, a missing plane,
- * rows that do not fit into their stride, a size that the format's chroma subsampling does not divide, and an
- * odd width or height below the picture's.
+ * that begin at the bottom: the plane's address is that of the last row in memory, the top of the picture.
+ * The command fails, and writes nothing, for an unknown FourCC, a missing plane, rows that do not fit into
+ * their stride, a size that the format's chroma subsampling does not divide, and an odd width or height below
+ * the picture's.
  *
  *   planes Y, Cb, Cr    "I420" "IYUV" "IMC3" "IMC4"; "I422"; "I444"; "YUV9" with a chroma sample for 4x4 luma
  *                       samples; "X010" and its kind: after the X a 0 for 4:2:0, 2 for 4:2:2 or 4 for 4:4:4,

@@ -67,7 +67,7 @@ struct slice_parser {
         vps_t* const vps = sets.vps.current(own_sps->sps_video_parameter_set_id);
         require(vps);
 
-        vps->activated = 1;
+        if (!vps->activated) vps->activated = 1; // hosts may be reading it on other threads
         if (!own_sps->activated) activate_sps(*own_sps);
         if (own_pps->activated && own_pps->sps_sequence_number != own_sps->sequence_number) {
             // The SPS has changed since. Pictures in flight still need the PPS as it was made ready for the

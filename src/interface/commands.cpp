@@ -19,11 +19,6 @@ uint32_t give(const void* record, void* buf, uint32_t size) {
     return done;
 }
 
-bool same_request(const frame_record& a, const frame_record& b) {
-    return a.fourcc == b.fourcc && a.width == b.width && a.height == b.height &&
-           std::ranges::equal(a.planes, b.planes) && std::ranges::equal(a.strides, b.strides);
-}
-
 void fill_defaults(void* buf) {
     static_assert(sizeof(host_defaults) == 1684);
     host_defaults defaults{.size = sizeof defaults, .version = 3, .values = {}};
@@ -47,15 +42,12 @@ hevc_dec_wrapper::visible_sets hevc_dec_wrapper::current_sets() const {
 uint32_t hevc_dec_wrapper::get_frame(frame_record& out) {
     const picture_frame_info* frame = held_frame();
     if (!frame || !started_) return HEVCIN_COMMAND_FAILED;
-    // A record as an earlier call left it names our own planes, and a copy would go into pictures that others
-    // refer to. Hosts may use several in turn.
-    const bool comes_back =
-        std::ranges::any_of(native_frames_, [&](const frame_record& f) { return same_request(out, f); });
-    if (out.fourcc == 0 || comes_back) {
+    if (out.fourcc == 0 || is_native_frame(out)) {
         describe_native_frame(*frame, out);
-        native_frames_[native_frame_turn_++ % native_frames_.size()] = out;
+        remember_native_frame(out);
         return done;
     }
+    if (stream_use::is_on_worker(*this)) return HEVCIN_COMMAND_FAILED; // the converter may be in use
     return converter_.convert(*frame, out, wants_band_, decoder_->get_thread_pool()) ? done
                                                                                      : HEVCIN_COMMAND_FAILED;
 }

@@ -27,6 +27,13 @@ bool stream_use::is_going_on(const hevc_dec_wrapper& stream) {
     return use;
 }
 
+bool stream_use::is_on_worker(const hevc_dec_wrapper& stream) {
+    bool found = false;
+    for (const stream_use* use = innermost_; use; use = use->outer_)
+        if (&use->stream_ == &stream) found = use->on_worker_; // the outermost tells
+    return found;
+}
+
 hevc_dec_wrapper::hevc_dec_wrapper(const allocator_pair& memory, get_rc_t lookup, void* application)
     : CExtAllacator(memory),
       lookup_(lookup),
@@ -52,6 +59,7 @@ void hevc_dec_wrapper::reset_stream() {
 void hevc_dec_wrapper::reset() {
     if (stream_use::is_going_on(*this)) return;
     const stream_use use(*this);
+    if (held_) status_ = 0; // as the next push would
     reset_stream();
     // A started stream refuses the start command, so it has to be ready again by itself.
     if (started_) start();
@@ -114,9 +122,18 @@ uint32_t hevc_dec_wrapper::push(const uint8_t* data, uint32_t size) noexcept {
 // Without a callback the answer is 1: the decoder then returns to the push loop, which looks at the status
 // word.
 uint8_t hevc_dec_wrapper::report(host_callback_t callback, const void* record) const {
-    if (!callback) return 1;
-    const stream_use use(*this);
-    return static_cast<uint8_t>(callback(record, application_));
+    return callback ? call(callback, record) : 1;
+}
+
+// Whatever a host throws ends here: the decoder, or a worker, would be left in the middle of a picture.
+template <class Function, class Record>
+uint8_t hevc_dec_wrapper::call(Function callback, Record record) const noexcept {
+    const stream_use use(*this, true);
+    try {
+        return static_cast<uint8_t>(callback(record, application_));
+    } catch (...) {
+        return 1;
+    }
 }
 
 uint8_t hevc_dec_wrapper::report(host_callback_t callback, const i_picture& picture) const {
@@ -168,10 +185,7 @@ uint8_t hevc_dec_wrapper::on_picture_output(i_picture& picture) {
 }
 
 uint8_t hevc_dec_wrapper::on_error(hevcin_error code) {
-    if (error_callback_) {
-        const stream_use use(*this);
-        return static_cast<uint8_t>(error_callback_(code, application_));
-    }
+    if (error_callback_) return call(error_callback_, uint32_t{code});
     if (code == HEVCIN_ERROR_MEMORY) error_latch_ = true;
     return code != HEVCIN_ERROR_PICTURE_DATA;
 }

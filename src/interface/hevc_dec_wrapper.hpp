@@ -6,7 +6,6 @@
 #include "hevcin.h"
 #include "interface/frame_converter.hpp"
 
-#include <array>
 #include <atomic>
 #include <memory>
 #include <unistd.h>
@@ -17,7 +16,8 @@ class hevc_dec_wrapper;
 // callbacks. Nothing may pull the stream from under that.
 class stream_use {
 public:
-    explicit stream_use(const hevc_dec_wrapper& stream) : stream_(stream), outer_(innermost_) {
+    explicit stream_use(const hevc_dec_wrapper& stream, bool callback = false)
+        : stream_(stream), outer_(innermost_), on_worker_(callback && !is_going_on(stream)) {
         innermost_ = this;
     }
     ~stream_use() { innermost_ = outer_; }
@@ -26,11 +26,14 @@ public:
 
     // On the calling thread.
     static bool is_going_on(const hevc_dec_wrapper& stream);
+    // Is that in a callback from a thread of the decoder's own? The host's may be in an operation meanwhile.
+    static bool is_on_worker(const hevc_dec_wrapper& stream);
 
 private:
     static thread_local const stream_use* innermost_;
     const hevc_dec_wrapper& stream_;
     const stream_use* const outer_;
+    const bool on_worker_;
 };
 
 class hevc_dec_wrapper final : public CExtAllacator,
@@ -75,6 +78,7 @@ private:
     template <class Function = host_callback_t> Function host_callback(const char* name) const {
         return reinterpret_cast<Function>(lookup_(name));
     }
+    template <class Function, class Record> uint8_t call(Function callback, Record record) const noexcept;
     uint8_t report(host_callback_t callback, const void* record) const;
     uint8_t report(host_callback_t callback, const dec_hevc_core::i_picture& picture) const;
 
@@ -102,8 +106,6 @@ private:
     bool wants_band_ = false;
 
     visible_sets last_sets_;
-    std::array<frame_record, 16> native_frames_{}; // as the host got them last, each at its turn
-    size_t native_frame_turn_ = 0;
     sequence_info sequence_info_{};
     picture_info picture_info_{};
 

@@ -1,6 +1,7 @@
 #include "platform/recovery.hpp"
 
 #include "platform/bitstream_error.hpp"
+#include "platform/process_mutex.hpp"
 
 #include <pthread.h>
 #include <signal.h>
@@ -11,7 +12,6 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdlib>
-#include <mutex>
 #include <new>
 
 namespace {
@@ -158,19 +158,18 @@ void uninstall_fault_handlers() noexcept {}
 
 #endif
 
-std::mutex users_mutex;
-std::uint32_t users = 0;
+std::uint32_t users = 0; // behind process_mutex
 
 } // namespace
 
 fault_handler_user::fault_handler_user() {
-    std::lock_guard lock(users_mutex);
+    std::lock_guard lock(process_mutex);
     keys.create();
     if (users++ == 0) install_fault_handlers();
 }
 
 fault_handler_user::~fault_handler_user() {
-    std::lock_guard lock(users_mutex);
+    std::lock_guard lock(process_mutex);
     if (--users == 0) uninstall_fault_handlers();
 }
 

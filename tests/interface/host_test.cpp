@@ -343,18 +343,21 @@ TEST(frame, is_cropped_and_named) {
     }
 }
 
-// Or a copy would go into pictures that others refer to.
+// Or a copy would go into pictures that others refer to, or into memory that is gone. Hosts keep their
+// records for the next stream.
 TEST(frame, is_native_in_records_that_come_back) {
     const auto data = read_stream("inter_weighted_p.hevc");
-    host host;
-    host.command(CMD_START);
-    frame_record in_turn[2]{};
-    for (int i = 0; i < 4; ++i) {
-        ASSERT_TRUE(host.next_picture(data));
-        frame_record fresh{};
-        ASSERT_EQ(host.command(CMD_GET_FRAME, 0, &fresh, sizeof fresh), 0u);
-        ASSERT_EQ(host.command(CMD_GET_FRAME, 0, &in_turn[i % 2], sizeof fresh), 0u);
-        EXPECT_EQ(in_turn[i % 2].planes[0], fresh.planes[0]) << i;
+    frame_record in_turn[4]{};
+    for (int stream = 0; stream < 2; ++stream) {
+        host host;
+        host.command(CMD_START);
+        for (frame_record& record : in_turn) {
+            ASSERT_TRUE(host.next_picture(data));
+            frame_record fresh{};
+            ASSERT_EQ(host.command(CMD_GET_FRAME, 0, &fresh, sizeof fresh), 0u);
+            ASSERT_EQ(host.command(CMD_GET_FRAME, 0, &record, sizeof fresh), 0u);
+            EXPECT_EQ(record.planes[0], fresh.planes[0]) << stream;
+        }
     }
 }
 
@@ -429,6 +432,24 @@ TEST(callbacks, all_get_their_records) {
         {"sei_callback", 2}, {"slice_header_callback", 2}, {"nalu_callback", 10},
         {"pic_callback", 2}, {"pic_decoded_callback", 2},  {"pic_output_callback", 2}};
     EXPECT_EQ((std::map<std::string, int>(calls.begin(), calls.end())), expected);
+}
+
+// What a host throws ends at its callback, and nobody waits for a picture that it was about.
+TEST(callbacks, may_throw) {
+    const auto services = [](const char* name) -> void* {
+        const host_callback_t callback = [](const void*, void*) -> int { throw 1; };
+        return std::strstr(name, "_callback") && std::strcmp(name, "error_callback")
+                   ? reinterpret_cast<void*>(callback)
+                   : nullptr;
+    };
+    const auto data = read_stream("order_sub_layers.hevc");
+    for (const uint32_t threading : all_threadings) {
+        host plain, host(services);
+        plain.command(CMD_START);
+        host.command(CMD_SET_THREADING, threading);
+        host.command(CMD_START);
+        EXPECT_TRUE(play(host, data) == play(plain, data)) << threading;
+    }
 }
 
 // Whatever would pull the stream from under the call that is running is refused, in every callback.

@@ -214,6 +214,28 @@ void forks_with_an_open_decoder() {
     EXPECT_EQ(status, 0);
 }
 
+[[maybe_unused]] void forks_while_others_open_decoders() {
+    std::atomic<bool> ended = false;
+    std::vector<std::thread> others;
+    for (int i = 0; i < 4; ++i)
+        others.emplace_back([&] {
+            while (!ended) host();
+        });
+    for (int i = 0; i < 50 && !testing::Test::HasFailure(); ++i) {
+        const pid_t child = fork();
+        if (child == 0) {
+            alarm(10);
+            host host;
+            std::_Exit(!host.stream);
+        }
+        int status = 0;
+        waitpid(child, &status, 0);
+        EXPECT_EQ(status, 0) << i;
+    }
+    ended = true;
+    for (std::thread& other : others) other.join();
+}
+
 // ---- Pictures ----
 
 void hands_the_same_record_back() {
@@ -255,6 +277,9 @@ constexpr host_case hosts[] = {
     {"asks_for_as_many_threads_as_it_can", asks_for_as_many_threads_as_it_can},
     {"cancels_the_thread_that_decodes", cancels_the_thread_that_decodes},
     {"forks_with_an_open_decoder", forks_with_an_open_decoder},
+#ifndef __SANITIZE_ADDRESS__ // its malloc stays locked in the child
+    {"forks_while_others_open_decoders", forks_while_others_open_decoders},
+#endif
     {"hands_the_same_record_back", hands_the_same_record_back},
 };
 
