@@ -195,14 +195,20 @@ TEST_P(InterKernels, CombineByTheFormula) {
         for (auto* list : {&list0, &list1})
             for (int16_t& value : *list) value = int16_t(random(-reach, reach - 1));
 
-        plane mean(depth), weighted(depth);
-        plane expected_mean = mean, expected_weighted = weighted;
+        plane first(depth), second(depth); // without fractions, the samples themselves are the lists
+        for (plane* p : {&first, &second}) fill(*p, {8, 0, 0}, false);
+
+        plane mean(depth), weighted(depth), copied(depth);
+        plane expected_mean = mean, expected_weighted = weighted, expected_copied = copied;
         for (int y = 0; y < height; y++)
             for (int x = 0; x < width; x++) {
                 const int value0 = list0[size_t(y * 64 + x)] + 8192,
                           value1 = list1[size_t(y * 64 + x)] + 8192;
                 expected_mean.set(x, y, average(mean, value0, value1));
                 expected_weighted.set(x, y, bi_weighted(mean, value0, value1, w0, w1));
+                const int shift = 14 - depth;
+                expected_copied.set(x, y,
+                                    average(copied, first.get(x, y) << shift, second.get(x, y) << shift));
             }
         auto run = [&](const inter_combine_table& table, plane& dst) {
             table[depth - 8][place](dst.at(0, 0), list0.data(), list1.data(), uint8_t(height), plane::stride,
@@ -210,8 +216,11 @@ TEST_P(InterKernels, CombineByTheFormula) {
         };
         run(kernels.inter_bi_average_table, mean);
         run(kernels.inter_bi_weighted_table, weighted);
+        kernels.inter_bi_copy_table[depth - 8][place](copied.at(0, 0), first.at(0, 0), second.at(0, 0),
+                                                      uint8_t(height), plane::stride);
         ASSERT_EQ(mean.bytes, expected_mean.bytes);
         ASSERT_EQ(weighted.bytes, expected_weighted.bytes);
+        ASSERT_EQ(copied.bytes, expected_copied.bytes);
     }
 }
 
@@ -234,6 +243,8 @@ TEST(InterPredict, PlacesEveryBlock) {
             used.push_back({references[list].at(0, 0), int16_t(random(-30, 30)), int16_t(random(-30, 30)),
                             explicit_weights ? &weights[list] : nullptr});
         }
+        if (random(0, 3) == 0) // without fractions
+            for (inter_reference& reference : used) reference.mv_x &= ~7, reference.mv_y &= ~7;
         // Twice the same prediction must also come out as the mean of two, which rounds in its own way at 14
         // bits.
         if (lists == 2 && random(0, 2) == 0) {

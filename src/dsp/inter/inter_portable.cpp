@@ -106,6 +106,15 @@ struct portable_kernels {
                     out[x] = clip_sample<Sample>(sum >> (15 - depth), depth);
                 }
     }
+
+    template <class Sample>
+    [[gnu::noinline]] static void mean(void* dst, const void* src0, const void* src1, int height,
+                                       ptrdiff_t stride, int width) {
+        auto* out = static_cast<Sample*>(dst);
+        auto *in0 = static_cast<const Sample*>(src0), *in1 = static_cast<const Sample*>(src1);
+        for (int y = 0; y < height; y++, out += stride, in0 += stride, in1 += stride)
+            for (int x = 0; x < width; x++) out[x] = Sample((in0[x] + in1[x] + 1) >> 1);
+    }
 };
 
 } // namespace

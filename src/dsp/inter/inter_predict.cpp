@@ -38,22 +38,25 @@ struct chroma {
     static constexpr auto uni_weighted = &inter_kernel_tables::inter_chroma_uni_weighted_table;
 };
 
-template <class Component>
-void predict_from(const inter_reference& reference, const inter_block& block,
-                  inter_filter_table inter_kernel_tables::*table, void* dst) {
-    constexpr int fraction_mask = (1 << Component::fraction_bits) - 1;
-    const int fraction_x = reference.mv_x & fraction_mask, fraction_y = reference.mv_y & fraction_mask;
-    const int way = 2 * (fraction_x != 0) + (fraction_y != 0); // a filter_case
-
+// Where a reference shows the block, without the fractions of its vector.
+template <class Component> const void* source_of(const inter_reference& reference, const inter_block& block) {
     const ptrdiff_t column = block.x + (reference.mv_x >> Component::fraction_bits);
     const ptrdiff_t row = block.y + (reference.mv_y >> Component::fraction_bits);
     const ptrdiff_t sample_size = block.bit_depth == 8 ? 1 : 2;
-    const auto* src =
-        static_cast<const uint8_t*>(reference.plane) + (row * block.stride + column) * sample_size;
+    return static_cast<const uint8_t*>(reference.plane) + (row * block.stride + column) * sample_size;
+}
 
+template <class Component> constexpr int fraction_mask = (1 << Component::fraction_bits) - 1;
+
+template <class Component>
+void predict_from(const inter_reference& reference, const inter_block& block,
+                  inter_filter_table inter_kernel_tables::*table, void* dst) {
+    const int fraction_x = reference.mv_x & fraction_mask<Component>,
+              fraction_y = reference.mv_y & fraction_mask<Component>;
+    const int way = 2 * (fraction_x != 0) + (fraction_y != 0); // a filter_case
     const auto kernel = (inter_kernels.*table)[block.bit_depth - 8][Component::place[block.width / 2]][way];
-    kernel(dst, src, uint8_t(block.height), block.stride, Component::coefficients[fraction_x],
-           Component::coefficients[fraction_y], reference.weights);
+    kernel(dst, source_of<Component>(reference, block), uint8_t(block.height), block.stride,
+           Component::coefficients[fraction_x], Component::coefficients[fraction_y], reference.weights);
 }
 
 bool same_prediction(const inter_reference& a, const inter_reference& b) {
@@ -72,13 +75,22 @@ template <class Component> void predict(const inter_block& block, std::span<cons
         return;
     }
 
+    const int place = combine_place[block.width / 2];
+    const int fractions = lists[0].mv_x | lists[0].mv_y | lists[1].mv_x | lists[1].mv_y;
+    if (!weighted && !(fractions & fraction_mask<Component>)) {
+        inter_kernels.inter_bi_copy_table[block.bit_depth - 8][place](
+            block.dst, source_of<Component>(lists[0], block), source_of<Component>(lists[1], block),
+            uint8_t(block.height), block.stride);
+        return;
+    }
+
     bi_pred_buffer prediction[2];
     for (int list = 0; list < 2; list++)
         predict_from<Component>(lists[list], block, Component::bi_stage1, prediction[list].values);
 
     const auto& table =
         weighted ? inter_kernels.inter_bi_weighted_table : inter_kernels.inter_bi_average_table;
-    const auto kernel = table[block.bit_depth - 8][combine_place[block.width / 2]];
+    const auto kernel = table[block.bit_depth - 8][place];
     kernel(block.dst, prediction[0].values, prediction[1].values, uint8_t(block.height), block.stride,
            lists[0].weights, lists[1].weights);
 }

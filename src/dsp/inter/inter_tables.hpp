@@ -41,6 +41,10 @@ using inter_combine_kernel = void (*)(void* dst, const int16_t* list0, const int
                                       uint16_t stride, const weight_params* weights0,
                                       const weight_params* weights1);
 
+// The same without weights for vectors without fractions: the mean of the samples themselves.
+using inter_mean_kernel = void (*)(void* dst, const void* src0, const void* src1, uint8_t height,
+                                   uint16_t stride);
+
 inline constexpr std::array<uint8_t, 8> luma_widths{4, 8, 12, 16, 24, 32, 48, 64};
 inline constexpr std::array<uint8_t, 8> chroma_widths{2, 4, 6, 8, 12, 16, 24, 32};
 inline constexpr std::array<uint8_t, 10> combine_widths{2, 4, 6, 8, 12, 16, 24, 32, 48, 64};
@@ -49,6 +53,7 @@ inline constexpr std::array<uint8_t, 10> combine_widths{2, 4, 6, 8, 12, 16, 24, 
 using inter_filter_table = kernel_table<inter_filter_kernel, depth_rows, 8, 4>;
 // [bit depth - 8][place of the width in combine_widths]
 using inter_combine_table = kernel_table<inter_combine_kernel, depth_rows, 10>;
+using inter_mean_table = kernel_table<inter_mean_kernel, depth_rows, 10>;
 
 struct inter_kernel_tables {
     inter_filter_table inter_luma_uni_table;
@@ -59,6 +64,7 @@ struct inter_kernel_tables {
     inter_filter_table inter_chroma_uni_weighted_table;
     inter_combine_table inter_bi_average_table;
     inter_combine_table inter_bi_weighted_table;
+    inter_mean_table inter_bi_copy_table;
 };
 
 extern inter_kernel_tables inter_kernels;

@@ -3,8 +3,8 @@
 #include "dsp/inter/inter_tables.hpp"
 
 // Lays a family of kernels out in the tables. A family is a struct of static function templates, `copy`,
-// `filter` and `combine`, written once for all widths and depths. Its `filters` (which counts copies in) and
-// `combines` tell which slots it fills; the others stay null.
+// `filter`, `combine` and `mean`, written once for all widths and depths. Its `filters` (which counts copies
+// in) and `combines` tell which slots it fills; the others stay null.
 //
 // A slot is a tiny function that adds its two constants, width and depth. Some 50 bodies serve 1,484 slots
 // that way and are no slower than a body for each.
@@ -33,6 +33,11 @@ void combine_slot(void* dst, const int16_t* list0, const int16_t* list1, uint8_t
                                                          weights1, Width, Depth);
 }
 
+template <class Family, int Depth, int Width>
+void mean_slot(void* dst, const void* src0, const void* src1, uint8_t height, uint16_t stride) {
+    Family::template mean<sample_of<Depth>>(dst, src0, src1, height, stride, Width);
+}
+
 template <class Family, int Taps, inter_output Output> consteval inter_filter_table make_filter_table() {
     return make_table<inter_filter_table>([](auto row, auto place, auto column) -> inter_filter_kernel {
         constexpr int depth = 8 + row, width = Taps == 8 ? luma_widths[place] : chroma_widths[place];
@@ -56,6 +61,16 @@ template <class Family, bool Weighted> consteval inter_combine_table make_combin
     });
 }
 
+template <class Family> consteval inter_mean_table make_mean_table() {
+    return make_table<inter_mean_table>([](auto row, auto column) -> inter_mean_kernel {
+        constexpr int depth = 8 + row, width = combine_widths[column];
+        if constexpr (Family::combines(depth, width))
+            return mean_slot<Family, depth, width>;
+        else
+            return nullptr;
+    });
+}
+
 template <class Family> consteval inter_kernel_tables make_inter_tables() {
     return {
         make_filter_table<Family, 8, inter_output::samples>(),
@@ -66,6 +81,7 @@ template <class Family> consteval inter_kernel_tables make_inter_tables() {
         make_filter_table<Family, 4, inter_output::weighted>(),
         make_combine_table<Family, false>(),
         make_combine_table<Family, true>(),
+        make_mean_table<Family>(),
     };
 }
 

@@ -236,6 +236,15 @@ private:
     }
 };
 
+template <class Sample> SIMD_INLINE __m128i mean_of(__m128i a, __m128i b) {
+    return sizeof(Sample) == 1 ? _mm_avg_epu8(a, b) : _mm_avg_epu16(a, b);
+}
+#ifdef __AVX2__
+template <class Sample> SIMD_INLINE __m256i mean_of(__m256i a, __m256i b) {
+    return sizeof(Sample) == 1 ? _mm256_avg_epu8(a, b) : _mm256_avg_epu16(a, b);
+}
+#endif
+
 // A row of any width is a few strips. Each keeps its filter and finish in registers from top to bottom.
 struct inter_family {
     template <class Sample, int Taps, inter_output Output, filter_case Way>
@@ -318,6 +327,18 @@ struct inter_family {
                 const lanes<n> value = combine(load<n>(a), load<n>(b));
                 store<n>(out, sizeof(Sample) == 1 ? value : clip(value, max));
             }
+        });
+    }
+
+    template <class Sample>
+    [[gnu::noinline]] static void mean(void* dst, const void* src0, const void* src1, int height,
+                                       ptrdiff_t stride, int width) {
+        const ptrdiff_t step = stride * ptrdiff_t(sizeof(Sample));
+        for_strips<2 * widest>(width * int(sizeof(Sample)), [&](auto bytes, int x) SIMD_INLINE_LAMBDA {
+            auto* out = static_cast<char*>(dst) + x;
+            auto *a = static_cast<const char*>(src0) + x, *b = static_cast<const char*>(src1) + x;
+            for (int y = 0; y < height; y++, out += step, a += step, b += step)
+                store_row<bytes>(out, mean_of<Sample>(load_row<bytes>(a), load_row<bytes>(b)));
         });
     }
 };

@@ -160,6 +160,20 @@ template <int N, class Sample> SIMD_INLINE void store(Sample* p, lanes<N> value)
     columns<N>::store(p, value);
 }
 
+// So many bytes, whatever they are.
+template <int Bytes> SIMD_INLINE auto load_row(const void* p) {
+    if constexpr (Bytes == 32)
+        return load<16>(p);
+    else
+        return load_bytes<Bytes>(p);
+}
+template <int Bytes> SIMD_INLINE void store_row(void* p, auto value) {
+    if constexpr (Bytes == 32)
+        store<16>(p, value);
+    else
+        store_bytes<Bytes>(p, value);
+}
+
 // A number as a constant. std::integral_constant would add a function that files share.
 template <int Value> struct constant {
     consteval operator int() const { return Value; }

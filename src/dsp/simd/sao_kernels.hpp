@@ -18,18 +18,6 @@ SIMD_INLINE __m128i first_half(__m128i v) { return v; }
 #endif
 constexpr int widest_bytes = sizeof(widest_register);
 
-template <int Bytes> SIMD_INLINE auto load_row(const void* p) {
-    if constexpr (Bytes == 32)
-        return load<16>(p);
-    else
-        return load_bytes<Bytes>(p);
-}
-template <int Bytes> SIMD_INLINE void store_row(void* p, auto value) {
-    if constexpr (Bytes == 32)
-        store<16>(p, value);
-    else
-        store_bytes<Bytes>(p, value);
-}
 // The row, moved right by one cell, behind the cell `first`.
 template <class Cell> SIMD_INLINE __m128i put_in_front(Cell first, __m128i row) {
     const __m128i cell = _mm_cvtsi32_si128(std::make_unsigned_t<Cell>(first));
