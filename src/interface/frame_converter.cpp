@@ -66,7 +66,13 @@ conversion_result give(pixel_converter_c& converter, const frame_record& out, fr
 bool frame_converter::convert(const picture_frame_info& picture, const frame_record& out, bool with_band,
                               SharedThreadPool* pool) {
     const frame_descriptor source = describe_source(picture);
-    const conversion_options options{.thread_count = pool ? pool->worker_count() : 1, .thread_pool = pool};
+    // To wake a thread takes as long as to convert some ten thousand samples.
+    constexpr uint32_t worth_a_thread = 1 << 18;
+    const uint64_t samples = std::max(uint64_t{source.format.width} * source.format.height,
+                                      uint64_t{out.width} * out.height);
+    const auto worth = static_cast<uint32_t>(1 + samples / worth_a_thread);
+    const conversion_options options{.thread_count = pool ? std::min(pool->worker_count(), worth) : 1,
+                                     .thread_pool = pool};
     if (give(picture_, out, source, options) != conversion_result::done) return false;
     if (with_band) add_band(picture, source.format, out);
     return true;
