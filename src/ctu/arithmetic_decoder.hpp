@@ -43,18 +43,30 @@ public:
     [[gnu::always_inline]] bool decode_uncertain_decision(uint8_t& context, uint64_t& state) {
         const uint32_t lps = uint8_t(state >> (range_ >> 3 & 24)), mps = range_ - lps;
         const uint64_t scaled = uint64_t{mps} << ahead_;
-        const uint64_t less_probable = -uint64_t{offset_ >= scaled}; // all bits or none
-        const auto choose = [=](uint64_t usual, uint64_t rare) __attribute__((always_inline)) {
-            return usual ^ ((usual ^ rare) & less_probable);
-        };
+        const uint32_t lps_shift = state >> 48 >> (range_ >> 4 & 12) & 15;
+        const uint32_t next_after_lps = uint8_t(state >> 40);
+        // As if the bin was the more probable one. Then all is exchanged at once: compilers would rather
+        // branch, or take three times as long to make a mask of the comparison.
+        uint32_t next = uint8_t(state >> 32), shift = mps >> 8 ^ 1, range = mps & 256 ? mps : 2 * mps;
+        uint64_t next_state = context_states[next], offset = offset_;
+        bool less_probable;
+        asm("sub %[scaled], %[offset]\n\t"
+            "cmovb %[old_offset], %[offset]\n\t"
+            "cmovae %[lps_range], %[range]\n\t"
+            "cmovae %[lps_shift], %[shift]\n\t"
+            "cmovae %[lps_next], %[next]\n\t"
+            "cmovae %[lps_state], %[state]"
+            : "=@ccae"(less_probable), [offset] "+&r"(offset), [range] "+&r"(range), [shift] "+&r"(shift),
+              [next] "+&r"(next), [state] "+&r"(next_state)
+            : [scaled] "r"(scaled), [old_offset] "r"(offset_), [lps_range] "rm"(lps << lps_shift),
+              [lps_shift] "rm"(lps_shift), [lps_next] "rm"(next_after_lps),
+              [lps_state] "rm"(context_states[next_after_lps]));
         const bool bin = (context ^ less_probable) & 1;
-        const auto next = uint8_t(state >> 32), other_next = uint8_t(state >> 40);
-        const uint32_t shift = mps >> 8 ^ 1, lps_shift = state >> 48 >> (range_ >> 4 & 12) & 15;
-        context = uint8_t(choose(next, other_next));
-        state = choose(context_states[next], context_states[other_next]); // sooner than after the choice
-        offset_ -= scaled & less_probable;
-        range_ = uint32_t(choose(mps << shift, lps << lps_shift));
-        ahead_ -= int(choose(shift, lps_shift));
+        context = uint8_t(next);
+        state = next_state;
+        offset_ = offset;
+        range_ = range;
+        ahead_ -= int(shift);
         if (ahead_ < window) refill();
         return bin;
     }
