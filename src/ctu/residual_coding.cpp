@@ -169,11 +169,15 @@ private:
                                                         uint8_t& greater2, unsigned count, uint32_t* level,
                                                         unsigned& open) {
     const unsigned flagged = std::min(count, 8u);
-    unsigned state = 1, large = 0; // greater1Ctx; levels above 1
-    for (unsigned k = 0; k < flagged; ++k) {
-        const unsigned flag = bins.decode_decision(greater1[state]);
-        large |= flag << k;
-        state = flag ? 0 : 0xF8 >> 2 * state & 3; // 0 stays, 1 to 3 rise to 3
+    unsigned large = 0, k = 0; // levels above 1
+    // greater1Ctx rises from 1 to 3 until it finds one, and is 0 from there on.
+    for (; k < flagged && !large; ++k)
+        large = unsigned{bins.decode_decision(greater1[std::min(k + 1, 3u)])} << k;
+    if (k < flagged) { // large levels come together, but not reliably
+        uint8_t context = greater1[0];
+        uint64_t state = context_states[context];
+        for (; k < flagged; ++k) large |= unsigned{bins.decode_uncertain_decision(context, state)} << k;
+        greater1[0] = context;
     }
     std::fill_n(level, 16, 1);
     open = large | (0xFFFFu << flagged & ((1u << count) - 1));
@@ -185,7 +189,7 @@ private:
         else
             open &= ~(1u << first);
     }
-    return state == 0;
+    return large != 0;
 }
 
 } // namespace
