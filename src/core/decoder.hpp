@@ -13,6 +13,8 @@
 #include "platform/recovery.hpp"
 #include "platform/thread_pool.hpp"
 
+#include <algorithm>
+
 namespace dec_hevc_core {
 
 // A picture is complete when the first slice of the next one arrives, and only then goes to the pipeline,
@@ -41,6 +43,8 @@ public:
     const dec_settings_t& settings() const { return *settings_; }
     // One number for the pool, the picture buffer and whoever borrows the pool.
     uint32_t thread_count() const { return settings_->thread_count ? settings_->thread_count : processors_; }
+    // Those that can run at a time: the others don't need pictures of their own.
+    uint32_t running_threads() const { return std::min(thread_count(), processors_); }
     int temporal_layers() const { return temporal_layers_; }
     i_dec_callbacks& callbacks() const { return *callbacks_; }
     // The workers for pipelines: the shared ones or, kept from one pipeline to the next, as many of its own

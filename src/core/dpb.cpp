@@ -53,7 +53,7 @@ void dpb_c::adopt_sps(picture_c& first) {
         limits.max_latency == UINT_MAX ? limits.max_num_reorder : limits.max_latency & 0xFF;
     unsigned on_their_way = latency + 1;
     if (choose_threading(settings, *first.sps) == threading::several_pictures)
-        on_their_way = std::max(on_their_way, first.decoder.thread_count());
+        on_their_way = std::max(on_their_way, first.decoder.running_threads());
     // Three more: the one whose slices come in, the next one for the host, and the one that it holds.
     pool_size_ = std::clamp(kept + on_their_way + 3, pool_size_, max_pictures);
 }

@@ -48,6 +48,7 @@ mtp::mtp(const allocator_pair& memory, type asked_for, const picture_c& first, S
       type_(asked_for),
       decoder_(first.decoder),
       thread_count_(decoder_.thread_count()),
+      running_threads_(std::min(pool.worker_count(), decoder_.running_threads())),
       pool_(pool),
       in_flight_(memory),
       spare_(memory),
@@ -55,7 +56,7 @@ mtp::mtp(const allocator_pair& memory, type asked_for, const picture_c& first, S
       idle_tasks_(memory) {
     // Pictures in flight mostly wait for each other, so there are more of them than workers, and a task waits
     // in the middle of its part. In a single picture more tasks than workers would only wait.
-    const uint32_t workers = pool_.worker_count();
+    const uint32_t workers = running_threads_;
     const uint32_t pictures = one_picture() ? 1 : std::min(2 * workers + 8, max_pictures);
     const uint32_t tasks = one_picture() ? workers : workers + std::min(5 * workers, 256u);
     in_flight_.reserve(pictures);
@@ -81,7 +82,7 @@ bool mtp::decode_picture(picture_ref picture, picture_c* next) {
     spare_.pop_back();
     // Regions side by side cost some more work at their borders, and rows of CTUs wait for each other. That
     // pays only where there are not enough pictures for all workers.
-    const bool side_by_side = one_picture() || in_flight_.size() < pool_.worker_count();
+    const bool side_by_side = one_picture() || in_flight_.size() < running_threads_;
     lock.unlock();
 
     const bool last = begin_picture(*this, entry->regions, side_by_side, *picture, next);

@@ -54,7 +54,8 @@ private:
 
     const type type_;
     dec_hevc_core::decoder_c& decoder_;
-    const uint32_t thread_count_; // as the settings asked for it
+    const uint32_t thread_count_;    // as the settings asked for it
+    const uint32_t running_threads_; // at a time
     SharedThreadPool& pool_;
     ctu_waiters waiters_;
 
