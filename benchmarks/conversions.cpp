@@ -10,6 +10,8 @@
 #include <string_view>
 #include <vector>
 
+using namespace hevc::convert;
+
 namespace {
 
 // A picture of 1080 rows with something in every bit.

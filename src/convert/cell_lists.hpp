@@ -8,6 +8,7 @@
 
 #include <span>
 
+namespace hevc::convert {
 inline namespace ROW_SET {
 
 template <class Change> constexpr bool is_real = false;
@@ -130,3 +131,4 @@ std::span<const conversion_cell> colour_cells();
 std::span<const conversion_cell> xyz_cells();
 
 } // namespace ROW_SET
+} // namespace hevc::convert

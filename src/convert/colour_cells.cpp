@@ -1,6 +1,7 @@
 // Between YUV and RGB, from and to floats, and between two descriptions of colours.
 #include "convert/cell_lists.hpp"
 
+namespace hevc::convert {
 inline namespace ROW_SET {
 
 namespace {
@@ -47,3 +48,4 @@ constexpr auto cells = join(change_model_to_and_from(all_rgb_pixels(), yuv_plane
 std::span<const conversion_cell> colour_cells() { return cells; }
 
 } // namespace ROW_SET
+} // namespace hevc::convert

@@ -4,6 +4,7 @@
 
 #include "convert/packing_rows.hpp"
 
+namespace hevc::convert {
 inline namespace ROW_SET {
 
 template <class Group, class Number>
@@ -184,3 +185,4 @@ private:
 };
 
 } // namespace ROW_SET
+} // namespace hevc::convert

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+namespace hevc::convert {
+
 namespace {
 
 struct luma_weights {
@@ -145,3 +147,5 @@ matrix3 rgb_to_yuv_matrix(const colour_description& source, const colour_descrip
 matrix3 yuv_to_yuv_matrix(const colour_description& source, const colour_description& destination) {
     return yuv_matrix(destination) * change_of_primaries(source, destination) * inverse(yuv_matrix(source));
 }
+
+} // namespace hevc::convert

@@ -4,6 +4,8 @@
 #include <array>
 #include <cstdint>
 
+namespace hevc::convert {
+
 struct colour_description {
     // 1 BT.470 System M, 2 BT.470 System B and G, 3 SMPTE 170M, 4 the caller's own, 5 BT.2020, else BT.709.
     uint32_t primaries_code = 0;
@@ -30,3 +32,5 @@ matrix3 rgb_to_rgb_matrix(const colour_description& source, const colour_descrip
 matrix3 yuv_to_rgb_matrix(const colour_description& source, const colour_description& destination);
 matrix3 rgb_to_yuv_matrix(const colour_description& source, const colour_description& destination);
 matrix3 yuv_to_yuv_matrix(const colour_description& source, const colour_description& destination);
+
+} // namespace hevc::convert

@@ -7,6 +7,8 @@
 #include <cmath>
 #include <initializer_list>
 
+namespace hevc::convert {
+
 namespace {
 
 // Of fixed-point numbers. Unusual colours may ask for more, and get real numbers.
@@ -81,3 +83,5 @@ rgb_to_yuv rgb_to_yuv::make(const matrix3& matrix, int depth, bool full_range) {
     result.chroma = sum_of({&result.b_to_cb, &result.r_to_cr}, reach > 1.001 ? 6 : 7); // 1, but for rounding
     return result;
 }
+
+} // namespace hevc::convert

@@ -5,6 +5,8 @@
 
 #include <cstdint>
 
+namespace hevc::convert {
+
 // A factor as it is, and for samples of 8 bits: (value << shift) * fixed, of which the upper half stays.
 struct colour_factor {
     float real;
@@ -37,3 +39,5 @@ struct rgb_to_yuv {
 
     static rgb_to_yuv make(const matrix3& matrix, int depth, bool full_range);
 };
+
+} // namespace hevc::convert

@@ -1,5 +1,7 @@
 #include "convert/colour_parameters.hpp"
 
+namespace hevc::convert {
+
 namespace {
 
 std::array<plane_matrix, 3> plane_matrices(const colour_change& change) {
@@ -39,3 +41,5 @@ colour_parameters::colour_parameters(const allocator_pair& memory, const colour_
     else if (change.from == change.to && !to_xyz)
         planes = plane_matrices(change);
 }
+
+} // namespace hevc::convert

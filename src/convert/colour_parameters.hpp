@@ -10,6 +10,8 @@
 #include <array>
 #include <optional>
 
+namespace hevc::convert {
+
 // What happens to the colours in one step. All samples have the same depth and range.
 struct colour_change {
     colour_model from, to;
@@ -37,3 +39,5 @@ public:
     std::array<plane_matrix, 3> planes{};
     std::optional<transfer_tables> transfer; // with X'Y'Z' on one side
 };
+
+} // namespace hevc::convert

@@ -5,6 +5,8 @@
 #include "convert/format_layout.hpp"
 #include "convert/sample_lane.hpp"
 
+namespace hevc::convert {
+
 // Writes one row of each plane of the destination out of the rows of the source's planes: one, if packed, or
 // those of Y, Cb, Cr or R, G, B. `count` is the number of samples of the component that has most of them.
 using conversion_row = void (*)(row_outputs out, row_inputs in, int count, const colour_parameters& colours);
@@ -41,3 +43,5 @@ struct conversion_cell {
 
 // Null when there is no direct way.
 const conversion_cell* find_conversion(cell_end from, int depth, cell_end to);
+
+} // namespace hevc::convert

@@ -5,6 +5,8 @@
 
 class SharedThreadPool;
 
+namespace hevc::convert {
+
 struct conversion_options {
     bool use_float = false;       // colours are computed in floating point
     bool field_swap = false;      // exchanges the rows of each pair
@@ -37,3 +39,5 @@ struct conversion_options {
     bool has_borders() const { return border_left || border_top || border_right || border_bottom; }
     bool operator==(const conversion_options&) const = default;
 };
+
+} // namespace hevc::convert

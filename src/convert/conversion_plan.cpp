@@ -7,6 +7,8 @@
 #include <functional>
 #include <utility>
 
+namespace hevc::convert {
+
 namespace {
 
 using enum colour_model;
@@ -484,3 +486,5 @@ bool plan_conversion(const allocator_pair& memory, const picture_format& source,
     planner planner(memory, source, destination, options, plan);
     return planner.plan() && (!options.has_borders() || planner.plan_borders());
 }
+
+} // namespace hevc::convert

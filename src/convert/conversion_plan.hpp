@@ -11,6 +11,8 @@
 #include <memory>
 #include <vector>
 
+namespace hevc::convert {
+
 struct conversion_plan {
     explicit conversion_plan(const allocator_pair& memory) : colours(memory), planes(memory) {}
 
@@ -27,3 +29,5 @@ struct conversion_plan {
 bool plan_conversion(const allocator_pair& memory, const picture_format& source,
                      const picture_format& destination, const conversion_options& options,
                      conversion_plan& plan);
+
+} // namespace hevc::convert

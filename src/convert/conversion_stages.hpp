@@ -11,6 +11,8 @@
 #include <array>
 #include <cstring>
 
+namespace hevc::convert {
+
 inline constexpr int no_plane = -1;
 
 // One component of a picture on its way.
@@ -184,3 +186,5 @@ public:
 private:
     const int count_, depth_, value_;
 };
+
+} // namespace hevc::convert

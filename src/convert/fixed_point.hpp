@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+namespace hevc::convert {
+
 // The largest shift with which the rounded factor stays within [min, max]; -1 if there is none.
 constexpr int fixed_point_shift(double factor, int64_t min, int64_t max) {
     constexpr int limit = 62;
@@ -12,3 +14,5 @@ constexpr int fixed_point_shift(double factor, int64_t min, int64_t max) {
     }
     return limit;
 }
+
+} // namespace hevc::convert

@@ -4,6 +4,8 @@
 #include <cstring>
 #include <iterator>
 
+namespace hevc::convert {
+
 namespace {
 
 constexpr subsampling_t yuv444{1, 1}, yuv422{2, 1}, yuv420{2, 2}, yuv411{4, 1}, yuv410{4, 4};
@@ -174,3 +176,5 @@ const format_record* find_format(uint32_t fourcc) {
     std::memcpy(name, &fourcc, sizeof name); // the first character is in the lowest byte
     return find_format(std::string_view(name, sizeof name));
 }
+
+} // namespace hevc::convert

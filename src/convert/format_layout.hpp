@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <string_view>
 
+namespace hevc::convert {
+
 enum class colour_model : uint8_t { yuv, rgb, xyz };
 
 // How many luma columns and rows share one sample.
@@ -114,3 +116,5 @@ constexpr sample_levels levels_of(colour_model model, int component, int depth, 
     const bool chroma = model == colour_model::yuv && component > 0;
     return {16 << (depth - 8), (chroma ? 240 : 235) << (depth - 8)};
 }
+
+} // namespace hevc::convert

@@ -1,5 +1,7 @@
 #include "convert/frame_descriptor.hpp"
 
+namespace hevc::convert {
+
 bool describe_frame(const frame_record& record, frame_descriptor& frame) {
     const format_record* format = find_format(record.fourcc);
     if (!format) return false;
@@ -14,3 +16,5 @@ bool describe_frame(const frame_record& record, frame_descriptor& frame) {
     }
     return true;
 }
+
+} // namespace hevc::convert

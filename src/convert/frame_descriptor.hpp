@@ -9,6 +9,8 @@
 #include <cstddef>
 #include <cstdint>
 
+namespace hevc::convert {
+
 // Columns and rows around a source that belong to it. Those beside it become part of the picture; those above
 // and below are only for vertical filters.
 struct picture_margins {
@@ -45,3 +47,5 @@ struct frame_descriptor {
 // The planes of a host's record in the order of a descriptor. False for an unknown FourCC. All else is as in
 // a new descriptor, apart from the levels of the FourCCs that stand for limited ones.
 bool describe_frame(const frame_record& record, frame_descriptor& frame);
+
+} // namespace hevc::convert

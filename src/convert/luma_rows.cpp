@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+namespace hevc::convert {
+
 namespace {
 
 template <class Sample>
@@ -48,3 +50,5 @@ luma_change luma_change::sharpness(int percent, int depth) {
     return {static_cast<int>(static_cast<float>(std::clamp(percent, -100, 300)) * 0.32f + 0.5f),
             (1 << depth) - 1, depth > 8 ? sharpen<uint16_t> : sharpen<uint8_t>};
 }
+
+} // namespace hevc::convert

@@ -4,6 +4,8 @@
 #include <array>
 #include <cstdint>
 
+namespace hevc::convert {
+
 struct luma_change {
     int amount; // added to each sample, or the strength of sharpening in 256ths
     int white;  // black is 0
@@ -15,3 +17,5 @@ struct luma_change {
     static luma_change brightness(int percent, int depth);
     static luma_change sharpness(int percent, int depth);
 };
+
+} // namespace hevc::convert

@@ -14,6 +14,7 @@
 #include <type_traits>
 #include <utility>
 
+namespace hevc::convert {
 inline namespace ROW_SET {
 
 template <size_t Size> struct sample_order {
@@ -344,3 +345,4 @@ void convert_row(row_outputs to, row_inputs from, int count, const colour_parame
 }
 
 } // namespace ROW_SET
+} // namespace hevc::convert

@@ -10,6 +10,8 @@
 #include <new>
 #include <xmmintrin.h>
 
+namespace hevc::convert {
+
 namespace {
 
 constexpr uint32_t max_slices = 128;
@@ -201,3 +203,5 @@ void pixel_converter_c::write_borders(slice_rows& rows, int plane, int begin, in
     if (begin == 0) write_rows(-static_cast<int>(above / shape.rows), 0);
     if (end == height) write_rows(height, height + static_cast<int>(below / shape.rows));
 }
+
+} // namespace hevc::convert

@@ -13,6 +13,8 @@
 
 class SharedThreadPool;
 
+namespace hevc::convert {
+
 enum class conversion_result : uint32_t {
     done = 0,
     out_of_memory = 1,
@@ -50,3 +52,5 @@ private:
     slice_runner runner_;
     std::unique_ptr<SharedThreadPool> own_pool_; // ends first, as it may come late to its tasks
 };
+
+} // namespace hevc::convert

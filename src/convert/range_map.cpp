@@ -6,6 +6,8 @@
 #include <bit>
 #include <iterator>
 
+namespace hevc::convert {
+
 namespace {
 
 // Where half a step is not the right rounding: these bring white to white and keep plain shifts exact.
@@ -71,3 +73,5 @@ range_map range_map::make(const range& in, const range& out) {
             .out_black = static_cast<uint16_t>(out.levels.black),
             .out_range = static_cast<uint16_t>(out.levels.white - out.levels.black)};
 }
+
+} // namespace hevc::convert

@@ -5,6 +5,8 @@
 
 #include <cstdint>
 
+namespace hevc::convert {
+
 struct range_map {
     // (sample * scale + offset) >> shift counts from the black of the result. Samples are first brought to
     // where that neither goes below 0 nor needs more than 16 bits.
@@ -25,3 +27,5 @@ struct range_map {
     using row_function = void (*)(uint8_t* out, const uint8_t* in, int count, const range_map& map);
     row_function row(int in_depth, int out_depth, bool plain_rows) const;
 };
+
+} // namespace hevc::convert

@@ -23,6 +23,7 @@
 #define LANE_INLINE __attribute__((always_inline)) inline
 #define LANE_INLINE_LAMBDA __attribute__((always_inline))
 
+namespace hevc::convert {
 inline namespace ROW_SET {
 
 #ifdef __AVX2__
@@ -101,3 +102,4 @@ template <int Bytes> LANE_INLINE any_bits shift_up(any_bits r) {
 }
 
 } // namespace ROW_SET
+} // namespace hevc::convert

@@ -7,6 +7,8 @@
 #include <numbers>
 #include <numeric>
 
+namespace hevc::convert {
+
 namespace {
 
 constexpr int tap_count = resampling_filter::tap_count;
@@ -99,3 +101,5 @@ resampling_filter::resampling_filter(const allocator_pair& memory, int in_size, 
         quads[i / 4].taps[i % 4] = phases[i % out].taps;
     }
 }
+
+} // namespace hevc::convert

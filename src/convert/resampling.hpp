@@ -8,6 +8,8 @@
 #include <cstdint>
 #include <vector>
 
+namespace hevc::convert {
+
 struct filter_shape {
     uint32_t weights = 0; // as conversion_options::resample_filter names them
     int taps = 4;         // 3: around the sample; 2 are averaged; 1 is the nearest
@@ -55,3 +57,5 @@ struct resampling_filter {
     horizontal_row row_of_columns(int depth, bool plain_rows) const;
     vertical_row row_of_rows(int depth, bool plain_rows) const;
 };
+
+} // namespace hevc::convert

@@ -1,6 +1,7 @@
 // RGB layouts into each other.
 #include "convert/cell_lists.hpp"
 
+namespace hevc::convert {
 inline namespace ROW_SET {
 
 namespace {
@@ -23,3 +24,4 @@ constexpr auto cells =
 std::span<const conversion_cell> rgb_cells() { return cells; }
 
 } // namespace ROW_SET
+} // namespace hevc::convert

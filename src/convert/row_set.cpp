@@ -9,6 +9,7 @@
 #include <span>
 #include <utility>
 
+namespace hevc::convert {
 inline namespace ROW_SET {
 
 namespace {
@@ -207,3 +208,5 @@ constinit const row_set rows_for_avx2
 constinit const row_set rows_for_sse2
 #endif
     {find_cell, row_of_columns, row_of_rows, row_of_range};
+
+} // namespace hevc::convert

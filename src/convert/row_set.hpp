@@ -5,6 +5,8 @@
 #include "convert/range_map.hpp"
 #include "convert/resampling.hpp"
 
+namespace hevc::convert {
+
 struct row_set {
     // Null when there is no direct way.
     const conversion_cell* (*find_conversion)(cell_end from, int depth, cell_end to);
@@ -19,3 +21,5 @@ extern const row_set rows_for_sse2, rows_for_avx2;
 
 // Those for this processor.
 const row_set& best_rows();
+
+} // namespace hevc::convert

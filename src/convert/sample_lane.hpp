@@ -19,6 +19,8 @@
 #define ROWS_LIE_APART _Pragma("GCC ivdep")
 #endif
 
+namespace hevc::convert {
+
 // One row of each plane. Those that a row template does not use may be null.
 using row_inputs = const uint8_t* const*;
 using row_outputs = uint8_t* const*;
@@ -125,3 +127,5 @@ private:
 };
 
 } // namespace ROW_SET
+
+} // namespace hevc::convert

@@ -4,6 +4,8 @@
 #include <cstring>
 #include <limits>
 
+namespace hevc::convert {
+
 namespace {
 
 constexpr size_t alignment = 64;
@@ -85,3 +87,5 @@ const uint8_t* slice_rows::widened_row(int plane, int y, int samples, int sample
     }
     return widened_;
 }
+
+} // namespace hevc::convert

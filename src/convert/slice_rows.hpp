@@ -11,6 +11,8 @@
 #include <memory>
 #include <vector>
 
+namespace hevc::convert {
+
 class slice_rows;
 
 // Makes the rows of one plane, or of some planes at a time, out of those of earlier planes. Slices share it
@@ -80,3 +82,5 @@ private:
     aligned_buffer_c<uint8_t, 64> buffer_;
     uint8_t* widened_ = nullptr; // in buffer_
 };
+
+} // namespace hevc::convert

@@ -2,6 +2,8 @@
 
 #include "platform/thread_pool.hpp"
 
+namespace hevc::convert {
+
 void slice_runner::take_slices() noexcept {
     int left = waiting_.load(std::memory_order_acquire);
     while (left > 0) {
@@ -28,3 +30,5 @@ void slice_runner::run(int slice_count, SharedThreadPool* pool, void (*work)(voi
     take_slices();
     all_done_.wait();
 }
+
+} // namespace hevc::convert

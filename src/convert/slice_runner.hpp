@@ -7,6 +7,8 @@
 
 class SharedThreadPool;
 
+namespace hevc::convert {
+
 class slice_runner {
 public:
     // Calls work(argument, slice) for each slice and returns when all are done. A pool that is busy may come
@@ -23,3 +25,5 @@ private:
     std::atomic<int> unfinished_{0};
     event_t all_done_{false};
 };
+
+} // namespace hevc::convert

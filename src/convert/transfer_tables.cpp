@@ -4,6 +4,8 @@
 #include <cassert>
 #include <cmath>
 
+namespace hevc::convert {
+
 namespace {
 
 // With the primaries of BT.709. The rows are the results.
@@ -91,3 +93,5 @@ transfer_tables::transfer_tables(const allocator_pair& memory, const conversion&
     else
         fill_results<uint8_t>(results_, black, end, white, curve);
 }
+
+} // namespace hevc::convert

@@ -8,6 +8,8 @@
 #include <cstddef>
 #include <cstdint>
 
+namespace hevc::convert {
+
 // A sample has its share in all three results. What the shares of three samples add up to is a place in a
 // table of results. That one goes on beyond black and white, so that no sum has to be clipped.
 class transfer_tables {
@@ -64,3 +66,5 @@ private:
     aligned_buffer_c<uint64_t, 64> shares_;
     aligned_buffer_c<uint8_t, 64> results_;
 };
+
+} // namespace hevc::convert

@@ -9,6 +9,7 @@
 #include <array>
 #include <cstring>
 
+namespace hevc::convert {
 inline namespace ROW_SET {
 
 LANE_INLINE any_bits all(int value) { return SIMD(set1_epi16)(static_cast<int16_t>(value)); }
@@ -288,3 +289,4 @@ int map_range(uint8_t* out, const uint8_t* in, int count, const range_map& map) 
 }
 
 } // namespace ROW_SET
+} // namespace hevc::convert

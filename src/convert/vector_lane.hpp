@@ -7,6 +7,7 @@
 #include <array>
 #include <bit>
 
+namespace hevc::convert {
 inline namespace ROW_SET {
 
 // As many numbers of 32 bits as a register has words.
@@ -292,3 +293,4 @@ struct byte_lane {
 };
 
 } // namespace ROW_SET
+} // namespace hevc::convert

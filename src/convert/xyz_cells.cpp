@@ -1,6 +1,7 @@
 // Between X'Y'Z' and RGB, and X'Y'Z' layouts into each other.
 #include "convert/cell_lists.hpp"
 
+namespace hevc::convert {
 inline namespace ROW_SET {
 
 namespace {
@@ -55,3 +56,4 @@ constexpr auto cells = join(with_samples<xyz8, uint8_t, b32f_pixels>(), with_sam
 std::span<const conversion_cell> xyz_cells() { return cells; }
 
 } // namespace ROW_SET
+} // namespace hevc::convert

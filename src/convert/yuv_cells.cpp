@@ -1,6 +1,7 @@
 // YUV layouts into each other.
 #include "convert/cell_lists.hpp"
 
+namespace hevc::convert {
 inline namespace ROW_SET {
 
 namespace {
@@ -39,3 +40,4 @@ constexpr auto cells = join(
 std::span<const conversion_cell> yuv_cells() { return cells; }
 
 } // namespace ROW_SET
+} // namespace hevc::convert

@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <new>
 
+using namespace hevc::convert;
+
 namespace {
 
 // The converter's codes for matrix_coeffs (Table E.5).

@@ -15,9 +15,10 @@ public:
                  SharedThreadPool* pool);
 
 private:
-    void add_band(const picture_frame_info& picture, const picture_format& format, const frame_record& out);
+    void add_band(const picture_frame_info& picture, const hevc::convert::picture_format& format,
+                  const frame_record& out);
 
     // One for each, as a converter keeps the plan of what it did last.
-    pixel_converter_c picture_, band_;
+    hevc::convert::pixel_converter_c picture_, band_;
     information_band band_picture_;
 };

@@ -7,6 +7,8 @@
 #include <string>
 #include <string_view>
 
+using namespace hevc::convert;
+
 namespace {
 
 // Characters of 8 by 12 samples, side by side.

@@ -10,8 +10,8 @@ public:
 
     // Draws the band as a picture of the same kind as the one it belongs to, whose width is a multiple of
     // `group`. It stays until the next call. False when it does not fit into the picture.
-    bool draw(const picture_format& picture, unsigned slice_type, int32_t poc, uint32_t group,
-              frame_descriptor& band);
+    bool draw(const hevc::convert::picture_format& picture, unsigned slice_type, int32_t poc, uint32_t group,
+              hevc::convert::frame_descriptor& band);
 
 private:
     host_vector<uint16_t> samples_;

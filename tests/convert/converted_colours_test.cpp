@@ -1,6 +1,8 @@
 // The samples that colours become: in every format, from known bytes and by the plain formula.
 #include "converter_pictures.hpp"
 
+using namespace hevc::convert;
+
 namespace {
 
 TEST(PixelConverter, PacksKnownColours) {

@@ -14,6 +14,8 @@
 #include <functional>
 #include <random>
 
+namespace hevc::convert {
+
 using samples = std::vector<int>;
 
 inline uint32_t code_of(const std::string& fourcc) {
@@ -195,3 +197,5 @@ inline samples first_bytes(const std::string& fourcc, const planar_picture& pict
     EXPECT_EQ(run(host, picture), conversion_result::done) << fourcc;
     return {host.record.planes[plane], host.record.planes[plane] + count};
 }
+
+} // namespace hevc::convert

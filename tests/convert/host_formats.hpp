@@ -6,6 +6,8 @@
 #include <string>
 #include <vector>
 
+namespace hevc::convert {
+
 struct component_place {
     int plane = 0, byte = 0; // in the first group of the plane
     int bytes = 1;           // of the little-endian word that holds it
@@ -132,3 +134,5 @@ inline std::vector<host_format> host_formats() {
         }
     return formats;
 }
+
+} // namespace hevc::convert

@@ -5,6 +5,8 @@
 #include <cfenv>
 #include <cstdlib>
 
+using namespace hevc::convert;
+
 namespace {
 
 TEST(PixelConverter, InterpolatesChromaUpwards) {
