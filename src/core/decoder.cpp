@@ -96,13 +96,8 @@ void decoder_c::reset() {
     forget_pictures();
     sets_.clear();
     decode_counter_ = 0;
-    end_sequence();
+    back_to(place::stream);
     ready_ = false;
-}
-
-void decoder_c::end_sequence() {
-    first_of_sequence_ = true;
-    receiving_ = false;
 }
 
 void decoder_c::flush(bool discard) {
@@ -111,7 +106,7 @@ void decoder_c::flush(bool discard) {
         submit_picture(nullptr);
     }
     if (pipeline_) pipeline_->wait_idle();
-    end_sequence();
+    back_to(place::stream);
 
     if (discard) {
         output_.reset();
@@ -186,13 +181,13 @@ void decoder_c::dispatch(std::span<const uint8_t> unit, uint32_t& status) {
     // first_slice_segment_in_pic_flag is the first bit, and readable when the rest of the header is not.
     const bool first_segment = slice && unit.size() > 2 && unit[2] >> 7;
     // When the host lowers the limit, the picture in hand stays whole.
-    const bool of_current = receiving_ && nal_.TemporalId == slice_.nal.TemporalId &&
+    const bool of_current = in_picture() && nal_.TemporalId == slice_.nal.TemporalId &&
                             (slice ? !first_segment : nal_.nal_unit_type == suffix_sei_nut);
     if (nal_.TemporalId >= temporal_layers_ && !of_current) {
         // The picture takes its SEI messages with it: some encoders send them all with TemporalId 0.
         if (slice) {
             prefix_sei_.clear();
-            receiving_ = false;
+            back_to(place::sequence);
         }
         return;
     }
@@ -212,19 +207,19 @@ bool decoder_c::handle_other_unit(bit_reader& reader) {
         return store_pps(reader);
     case eos_nut:
     case eob_nut:
-        end_sequence();
+        back_to(place::stream);
         break;
     case prefix_sei_nut:
     case suffix_sei_nut: {
         const bool prefix = nal_.nal_unit_type == prefix_sei_nut;
-        if (!prefix && !receiving_) break; // its picture is not there
+        if (!prefix && !in_picture()) break; // its picture is not there
         (prefix ? prefix_sei_ : current_->sei)
             .read_unit(reader.rest(),
                        [this](const sei_message_record& message) { note(callbacks_->on_sei(message)); });
         break;
     }
     case aud_nut:
-        header_fits_ = false; // an access unit begins: a dependent segment has nothing here to go on with
+        back_to(place::picture); // an access unit begins: a dependent segment has nothing here to go on with
         break;
     case fd_nut:
         break;
@@ -272,28 +267,31 @@ bool decoder_c::store_pps(bit_reader& reader) {
 void decoder_c::handle_slice(bit_reader& reader, bool first_segment) {
     if (!ready_) return prefix_sei_.clear();
 
-    const slice_context context{sets_, collector_.dropped_positions(), substreams_, first_of_sequence_};
+    const slice_context context{sets_, collector_.dropped_positions(), substreams_, place_ == place::stream};
     const bit_reader start = reader;
     if (!parse_slice_header(slice_, nal_, reader, context)) {
         explain_refusal(start);
         // It may have begun a picture, or a slice: what depends on it has nothing to go on with.
-        receiving_ &= !first_segment;
-        header_fits_ = false;
+        back_to(first_segment ? place::sequence : place::picture);
         return refuse_slice(HEVCIN_ERROR_SLICE);
     }
     note(callbacks_->on_slice_header(slice_));
     if (ignore_repeated(reader.rest())) return;
     if (first_segment) {
-        receiving_ = false; // until its picture has begun, it and the segments behind it belong nowhere
+        back_to(place::sequence); // until its picture has begun, it and the segments behind it belong nowhere
         if (!begin_picture()) return refuse_slice(HEVCIN_ERROR_PICTURE_START);
-        receiving_ = true;
+        place_ = place::picture;
     }
 
     // All slices of a picture use the same PPS; with another one, even the addresses mean something else.
-    header_fits_ = receiving_ && (header_fits_ || !slice_.dependent_slice_segment_flag) &&
-                   sets_.pps.current(slice_.slice_pic_parameter_set_id) == current_->pps &&
-                   current_->add_segment(slice_, reader.rest(), substreams_);
-    if (!header_fits_) return refuse_slice(HEVCIN_ERROR_SLICE);
+    const bool fits = place_ >= (slice_.dependent_slice_segment_flag ? place::slice : place::picture) &&
+                      sets_.pps.current(slice_.slice_pic_parameter_set_id) == current_->pps &&
+                      current_->add_segment(slice_, reader.rest(), substreams_);
+    if (!fits) {
+        back_to(place::picture);
+        return refuse_slice(HEVCIN_ERROR_SLICE);
+    }
+    place_ = place::slice;
     dpb_.build_ref_pic_lists(*current_);
     current_->sei.take_all(prefix_sei_); // those between its slices
 }
@@ -301,7 +299,8 @@ void decoder_c::handle_slice(bit_reader& reader, bool first_segment) {
 // A slice segment that comes twice costs nothing. IRAP pictures that look alike may follow each other,
 // though.
 bool decoder_c::ignore_repeated(std::span<const uint8_t> data) {
-    if (!receiving_ || (slice_.first_slice_segment_in_pic_flag && is_irap(nal_.nal_unit_type))) return false;
+    if (!in_picture() || (slice_.first_slice_segment_in_pic_flag && is_irap(nal_.nal_unit_type)))
+        return false;
     const Segments& segments = current_->tree->segments;
     if (!segments.holds(slice_, data)) return false;
     copy_slice_header(slice_, segments[segments.count() - 1].header); // dependent ones go on with it
@@ -340,17 +339,15 @@ bool decoder_c::begin_picture() {
         next->mark(picture_state::no_rasl_output);
         next->reference_set = {}; // 8.3.2
         // C.5.2.2
-        if ((type == cra && first_of_sequence_) || slice_.no_output_of_prior_pics_flag)
+        if ((type == cra && place_ == place::stream) || slice_.no_output_of_prior_pics_flag)
             next->mark(picture_state::drop_prior);
     }
-    if (has_memory) first_of_sequence_ = false;
+    if (has_memory) place_ = place::sequence;
     refusal_explained_ = false;
 
     make_current(std::move(next));
-    if (is_irap(type)) { // not before: the RASL pictures up to here belong to the last one
-        irap_poc_ = current_->poc;
-        irap_no_rasl_output_ = no_rasl_output;
-    }
+    // Not before: the RASL pictures up to here belong to the last one.
+    if (is_irap(type)) rasl_lost_below_ = no_rasl_output ? current_->poc : INT32_MIN;
     if (!has_memory) {
         report(HEVCIN_ERROR_PICTURE_START);
         throw std::bad_alloc();
@@ -379,7 +376,7 @@ void decoder_c::make_current(picture_ref next) {
 // What comes before a CRA picture of the same sequence has its format and is put out before it. Where not,
 // streams have been cut and joined without an end of sequence unit in between.
 bool decoder_c::has_no_rasl_output(const picture_c& irap) const {
-    if (nal_.nal_unit_type != cra || first_of_sequence_) return true;
+    if (nal_.nal_unit_type != cra || place_ == place::stream) return true;
     return current_ && (!current_->has_format_of(irap) ||
                         (irap.poc < current_->poc && !current_->is(picture_state::not_output)));
 }
@@ -396,8 +393,7 @@ bool decoder_c::should_skip(const picture_c& picture) const {
     if (segments.count() == 0) return true; // there was no memory for its first slice
     const slice_header_t& first = segments[0].header;
     const uint8_t type = first.nal.nal_unit_type;
-    // RASL pictures of an IRAP picture with NoRaslOutputFlag refer to pictures that are not there (8.1.3).
-    if ((type == rasl_n || type == rasl_r) && irap_no_rasl_output_ && picture.poc < irap_poc_) return true;
+    if ((type == rasl_n || type == rasl_r) && picture.poc < rasl_lost_below_) return true;
     // Higher temporal sub-layers may still predict from a sub-layer non-reference picture.
     const int highest_layer = std::min<int>(picture.sps->sps_max_sub_layers, temporal_layers_) - 1;
     const bool unreferenced = is_sub_layer_non_reference(type) && first.nal.TemporalId >= highest_layer;

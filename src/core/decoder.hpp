@@ -56,9 +56,18 @@ public:
     parameter_sets& sets() { return sets_; }
 
 private:
+    // What the next slice segment can go on with. Each place lies in the one before it.
+    enum class place : uint8_t {
+        stream,   // the next picture begins a coded video sequence
+        sequence, // no picture: the current one is complete, or the latest first slice got lost
+        picture,  // current_ is the picture that the latest first slice began
+        slice,    // slice_ belongs to it, and dependent segments can go on with it
+    };
+    void back_to(place outer) { place_ = std::min(place_, outer); }
+    bool in_picture() const { return place_ >= place::picture; }
+
     void drop_pipeline();
     void forget_pictures();
-    void end_sequence(); // the next picture begins another one
     uint32_t end_stream(uint32_t& status);
     void handle_unit(uint32_t& status);
     void dispatch(std::span<const uint8_t> unit, uint32_t& status);
@@ -115,12 +124,10 @@ private:
     coroutine_stacks task_stacks_;
     std::unique_ptr<hevc::decoder::pipeline::queue> pipeline_;
     uint32_t decode_counter_ = 0;
-    bool first_of_sequence_ = true; // the next picture begins a coded video sequence
+    place place_ = place::stream;
     bool refusal_explained_ = false;
-    bool receiving_ = false;   // current_ is the picture that the latest first slice began
-    bool header_fits_ = false; // slice_ belongs to current_, and dependent segments can go on with it
-    int32_t irap_poc_ = 0;     // of the last IRAP picture
-    bool irap_no_rasl_output_ = false;
+    // RASL pictures with a lower POC refer to pictures that are not there (8.1.3).
+    int32_t rasl_lost_below_ = INT32_MIN;
 
     hevc_sei_messages_c prefix_sei_; // for the picture of the next slice
     user_data_queues user_data_;
