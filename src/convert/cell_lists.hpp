@@ -9,7 +9,7 @@
 #include <span>
 
 namespace hevc::convert {
-inline namespace ROW_SET {
+inline namespace SIMD_SET {
 
 template <class Change> constexpr bool is_real = false;
 template <class... Kinds> constexpr bool is_real<real_change<Kinds...>> = true;
@@ -130,5 +130,5 @@ std::span<const conversion_cell> yuv_cells();
 std::span<const conversion_cell> colour_cells();
 std::span<const conversion_cell> xyz_cells();
 
-} // namespace ROW_SET
+} // namespace SIMD_SET
 } // namespace hevc::convert

@@ -2,7 +2,7 @@
 #include "convert/cell_lists.hpp"
 
 namespace hevc::convert {
-inline namespace ROW_SET {
+inline namespace SIMD_SET {
 
 namespace {
 
@@ -47,5 +47,5 @@ constexpr auto cells = join(change_model_to_and_from(all_rgb_pixels(), yuv_plane
 
 std::span<const conversion_cell> colour_cells() { return cells; }
 
-} // namespace ROW_SET
+} // namespace SIMD_SET
 } // namespace hevc::convert

@@ -5,10 +5,10 @@
 #include "convert/packing_rows.hpp"
 
 namespace hevc::convert {
-inline namespace ROW_SET {
+inline namespace SIMD_SET {
 
 template <class Group, class Number>
-LANE_INLINE auto with_alpha_of(const Group& from, Number first, Number second, Number third) {
+SIMD_INLINE auto with_alpha_of(const Group& from, Number first, Number second, Number third) {
     if constexpr (Group::has_alpha && std::is_same_v<Number, typename Group::number>)
         return sample_group<"RGBA", Number>{{first, second, third, from.alpha()}};
     else
@@ -20,14 +20,14 @@ class fixed_rgb_of_yuv {
 public:
     explicit fixed_rgb_of_yuv(const colour_parameters& colours) : to_rgb_(colours.to_rgb) {}
 
-    template <class Lane, class Group> LANE_INLINE auto change(const Group& in) const {
+    template <class Lane, class Group> SIMD_INLINE auto change(const Group& in) const {
         using small = typename Lane::small;
         const small y = Lane::to_small(in.template get<0>());
         const small cb = Lane::to_small(in.template get<1>()) - int16_t{128};
         const small cr = Lane::to_small(in.template get<2>()) - int16_t{128};
         const auto product = [](small value, const colour_factor& f)
-                                 LANE_INLINE_LAMBDA { return Lane::high_product(value, f.fixed, f.shift); };
-        const auto add = [&](small products, const colour_sum& sum) LANE_INLINE_LAMBDA {
+                                 SIMD_INLINE_LAMBDA { return Lane::high_product(value, f.fixed, f.shift); };
+        const auto add = [&](small products, const colour_sum& sum) SIMD_INLINE_LAMBDA {
             const small rounded = products + sum.rounding;
             const small value = y + Lane::shift_right(rounded, sum.shift);
             return Lane::to_sample(Lane::clip(value, int16_t(to_rgb_.black), int16_t(to_rgb_.white)));
@@ -45,22 +45,22 @@ class fixed_yuv_of_rgb {
 public:
     explicit fixed_yuv_of_rgb(const colour_parameters& colours) : to_yuv_(colours.to_yuv) {}
 
-    template <class Lane, class Group> LANE_INLINE auto change(const Group& in) const {
+    template <class Lane, class Group> SIMD_INLINE auto change(const Group& in) const {
         using small = typename Lane::small;
         const small r = Lane::to_small(in.template get<0>()), g = Lane::to_small(in.template get<1>()),
                     b = Lane::to_small(in.template get<2>());
         const auto product = [](small value, const colour_factor& f)
-                                 LANE_INLINE_LAMBDA { return Lane::high_product(value, f.fixed, f.shift); };
-        const auto finish = [](small products, const colour_sum& sum) LANE_INLINE_LAMBDA -> small {
+                                 SIMD_INLINE_LAMBDA { return Lane::high_product(value, f.fixed, f.shift); };
+        const auto finish = [](small products, const colour_sum& sum) SIMD_INLINE_LAMBDA -> small {
             const small rounded = products + sum.rounding;
             return Lane::shift_right(rounded, sum.shift);
         };
-        const auto sample = [&](small value, float white) LANE_INLINE_LAMBDA {
+        const auto sample = [&](small value, float white) SIMD_INLINE_LAMBDA {
             return Lane::to_sample(Lane::clip(value, int16_t(to_yuv_.black), int16_t(white)));
         };
         const small y =
             finish(product(r, to_yuv_.r) + product(g, to_yuv_.g) + product(b, to_yuv_.b), to_yuv_.luma);
-        const auto chroma = [&](small rest, const colour_factor& f) LANE_INLINE_LAMBDA {
+        const auto chroma = [&](small rest, const colour_factor& f) SIMD_INLINE_LAMBDA {
             const small value = finish(product(rest, f), to_yuv_.chroma) + int16_t{128};
             return sample(value, to_yuv_.chroma_white);
         };
@@ -79,10 +79,10 @@ class real_rgb_of_yuv {
 public:
     explicit real_rgb_of_yuv(const colour_parameters& colours) : to_rgb_(colours.to_rgb) {}
 
-    template <class Lane> LANE_INLINE real_colours<Lane> change(const real_colours<Lane>& yuv) const {
+    template <class Lane> SIMD_INLINE real_colours<Lane> change(const real_colours<Lane>& yuv) const {
         const auto& y = yuv[0];
         const auto cb = yuv[1] - to_rgb_.chroma_zero, cr = yuv[2] - to_rgb_.chroma_zero;
-        const auto in_range = [&](typename Lane::real value) LANE_INLINE_LAMBDA {
+        const auto in_range = [&](typename Lane::real value) SIMD_INLINE_LAMBDA {
             return Lane::clip(value, to_rgb_.black, to_rgb_.white);
         };
         return {in_range(y + cr * to_rgb_.cr_to_r.real),
@@ -98,10 +98,10 @@ class real_yuv_of_rgb {
 public:
     explicit real_yuv_of_rgb(const colour_parameters& colours) : to_yuv_(colours.to_yuv) {}
 
-    template <class Lane> LANE_INLINE real_colours<Lane> change(const real_colours<Lane>& rgb) const {
+    template <class Lane> SIMD_INLINE real_colours<Lane> change(const real_colours<Lane>& rgb) const {
         const auto& [r, g, b] = rgb;
         const auto y = r * to_yuv_.r.real + g * to_yuv_.g.real + b * to_yuv_.b.real;
-        const auto chroma = [&](typename Lane::real rest, const colour_factor& f) LANE_INLINE_LAMBDA {
+        const auto chroma = [&](typename Lane::real rest, const colour_factor& f) SIMD_INLINE_LAMBDA {
             return Lane::clip(rest * f.real + to_yuv_.chroma_zero, to_yuv_.black, to_yuv_.chroma_white);
         };
         return {Lane::clip(y, to_yuv_.black, to_yuv_.luma_white), chroma(b - y, to_yuv_.b_to_cb),
@@ -117,8 +117,8 @@ class other_real_colours {
 public:
     explicit other_real_colours(const colour_parameters& colours) : planes_(colours.planes) {}
 
-    template <class Lane> LANE_INLINE real_colours<Lane> change(const real_colours<Lane>& in) const {
-        const auto plane = [&](const plane_matrix& m) LANE_INLINE_LAMBDA {
+    template <class Lane> SIMD_INLINE real_colours<Lane> change(const real_colours<Lane>& in) const {
+        const auto plane = [&](const plane_matrix& m) SIMD_INLINE_LAMBDA {
             const auto [first, second, third] = m.factors;
             return Lane::clip(in[0] * first + m.base + in[1] * second + in[2] * third, m.black, m.white);
         };
@@ -133,7 +133,7 @@ class same_real_colours {
 public:
     explicit same_real_colours(const colour_parameters&) {}
     template <class Lane>
-    LANE_INLINE const real_colours<Lane>& change(const real_colours<Lane>& colours) const {
+    SIMD_INLINE const real_colours<Lane>& change(const real_colours<Lane>& colours) const {
         return colours;
     }
 };
@@ -142,10 +142,10 @@ public:
 // chroma around 0: hosts know neutral chroma as half a step below, too. Rounded, both are neutral.
 template <class Sample> struct as_samples {
     template <class Lane, int Component>
-    static LANE_INLINE typename Lane::real read(typename Lane::template of<Sample> sample) {
+    static SIMD_INLINE typename Lane::real read(typename Lane::template of<Sample> sample) {
         return Lane::to_real(sample);
     }
-    template <class Lane, int Component> static LANE_INLINE auto write(typename Lane::real value) {
+    template <class Lane, int Component> static SIMD_INLINE auto write(typename Lane::real value) {
         return Lane::template nearest<Sample>(value);
     }
 };
@@ -154,7 +154,7 @@ template <colour_model Model, bool RoundsAll = false> struct as_floats {
         return Model == colour_model::yuv && component > 0 ? 128.5f : 0.0f;
     }
     template <class Lane, int Component>
-    static LANE_INLINE typename Lane::real read(typename Lane::real value) {
+    static SIMD_INLINE typename Lane::real read(typename Lane::real value) {
         const auto steps = Lane::clip(value * 255.0f + zero(Component), 0.0f, 255.0f);
         if constexpr (RoundsAll || zero(Component) != 0)
             return Lane::to_real(Lane::template nearest<uint8_t>(steps));
@@ -162,7 +162,7 @@ template <colour_model Model, bool RoundsAll = false> struct as_floats {
             return steps;
     }
     template <class Lane, int Component>
-    static LANE_INLINE typename Lane::real write(typename Lane::real value) {
+    static SIMD_INLINE typename Lane::real write(typename Lane::real value) {
         return Lane::clip((value - zero(Component)) / 255.0f, zero(Component) ? -0.5f : 0.0f, 1.0f);
     }
 };
@@ -171,7 +171,7 @@ template <class Colours, class From, class To> class real_change {
 public:
     explicit real_change(const colour_parameters& colours) : colours_(colours) {}
 
-    template <class Lane, class Group> LANE_INLINE auto change(const Group& in) const {
+    template <class Lane, class Group> SIMD_INLINE auto change(const Group& in) const {
         const auto [a, b, c] = colours_.template change<Lane>(
             real_colours<Lane>{From::template read<Lane, 0>(in.template get<0>()),
                                From::template read<Lane, 1>(in.template get<1>()),
@@ -184,5 +184,5 @@ private:
     const Colours colours_;
 };
 
-} // namespace ROW_SET
+} // namespace SIMD_SET
 } // namespace hevc::convert

@@ -15,7 +15,7 @@
 #include <utility>
 
 namespace hevc::convert {
-inline namespace ROW_SET {
+inline namespace SIMD_SET {
 
 template <size_t Size> struct sample_order {
     char letter[Size]{};
@@ -67,16 +67,16 @@ template <sample_order Order, class Number> struct sample_group {
     static constexpr auto order = Order;
     std::array<Number, Order.size> samples;
 
-    template <int Component, size_t N = 0> LANE_INLINE const Number& get() const {
+    template <int Component, size_t N = 0> SIMD_INLINE const Number& get() const {
         return samples[Order.place(Component, N)];
     }
     static constexpr bool has_alpha = Order.place_of_alpha() < Order.size;
-    LANE_INLINE const Number& alpha() const { return samples[Order.place_of_alpha()]; }
+    SIMD_INLINE const Number& alpha() const { return samples[Order.place_of_alpha()]; }
 };
 
 // Calls f with the constants 0 to Count - 1.
-template <size_t Count, class Action> LANE_INLINE auto with_indices(Action action) {
-    return [&]<size_t... I>(std::index_sequence<I...>) LANE_INLINE_LAMBDA {
+template <size_t Count, class Action> SIMD_INLINE auto with_indices(Action action) {
+    return [&]<size_t... I>(std::index_sequence<I...>) SIMD_INLINE_LAMBDA {
         return action(std::integral_constant<size_t, I>()...);
     }
     (std::make_index_sequence<Count>());
@@ -101,7 +101,7 @@ template <class Sample, sample_order Order, int Shift = 0, bool BigEndian = fals
         return Lane::template stores<Sample>(Order.size);
     }
 
-    template <class Lane> static LANE_INLINE auto read(const uint8_t* in) {
+    template <class Lane> static SIMD_INLINE auto read(const uint8_t* in) {
         using number = typename Lane::template of<Sample>;
         sample_group<Order, number> group{Lane::template load<Sample, Order.size>(in)};
         if constexpr (BigEndian || Shift > 0)
@@ -109,14 +109,14 @@ template <class Sample, sample_order Order, int Shift = 0, bool BigEndian = fals
         return group;
     }
 
-    template <class Lane, class Group> static LANE_INLINE void write(uint8_t* out, const Group& group) {
-        with_indices<Order.size>([&](auto... i) LANE_INLINE_LAMBDA {
+    template <class Lane, class Group> static SIMD_INLINE void write(uint8_t* out, const Group& group) {
+        with_indices<Order.size>([&](auto... i) SIMD_INLINE_LAMBDA {
             Lane::template store<Sample>(out, pick<Lane, i>(group)...);
         });
     }
 
 private:
-    template <class Lane, size_t I, class Group> static LANE_INLINE auto pick(const Group& group) {
+    template <class Lane, size_t I, class Group> static SIMD_INLINE auto pick(const Group& group) {
         using number = typename Lane::template of<Sample>;
         constexpr int component = Order.component_of(Order.letter[I]);
         if constexpr (component >= 0) {
@@ -133,7 +133,7 @@ private:
             return Lane::template all<Sample>(opaque<Sample>);
         }
     }
-    template <class Number> static LANE_INLINE Number ordered(Number value) {
+    template <class Number> static SIMD_INLINE Number ordered(Number value) {
         if constexpr (BigEndian) return Number(value << 8 | value >> 8);
         return value;
     }
@@ -176,7 +176,7 @@ private:
     // Bits of a sample that have no place.
     static constexpr int lost_bits(size_t field) { return sizeof(Sample) == 1 ? 8 - bits_of(field) : 0; }
 
-    template <class Number> static LANE_INLINE Number ordered(Number w) {
+    template <class Number> static SIMD_INLINE Number ordered(Number w) {
         if constexpr (BigEndian) return w << 24 | (w & 0xFF00u) << 8 | (w >> 8 & 0xFF00u) | w >> 24;
         return w;
     }
@@ -191,26 +191,26 @@ public:
         return Lane::template stores<Word>(word_count);
     }
 
-    template <class Lane> static LANE_INLINE auto read(const uint8_t* in) {
+    template <class Lane> static SIMD_INLINE auto read(const uint8_t* in) {
         const auto words = Lane::template load<Word, word_count>(in);
-        return with_indices<Order.size>([&](auto... i) LANE_INLINE_LAMBDA {
+        return with_indices<Order.size>([&](auto... i) SIMD_INLINE_LAMBDA {
             return sample_group<Order, typename Lane::template of<Sample>>{{Lane::template as<Sample>(
                 (ordered(words[position(i) / word_bits]) >> position(i) % word_bits & mask(i))
                 << lost_bits(i))...}};
         });
     }
 
-    template <class Lane, class Group> static LANE_INLINE void write(uint8_t* out, const Group& group) {
+    template <class Lane, class Group> static SIMD_INLINE void write(uint8_t* out, const Group& group) {
         std::array<typename Lane::template of<Word>, word_count> words{};
-        with_indices<Order.size>([&](auto... i) LANE_INLINE_LAMBDA {
+        with_indices<Order.size>([&](auto... i) SIMD_INLINE_LAMBDA {
             ((words[position(i) / word_bits] = words[position(i) / word_bits] | field<Lane, i>(group)), ...);
         });
         with_indices<word_count>(
-            [&](auto... i) LANE_INLINE_LAMBDA { Lane::template store<Word>(out, ordered(words[i])...); });
+            [&](auto... i) SIMD_INLINE_LAMBDA { Lane::template store<Word>(out, ordered(words[i])...); });
     }
 
 private:
-    template <class Lane, size_t I, class Group> static LANE_INLINE auto field(const Group& group) {
+    template <class Lane, size_t I, class Group> static SIMD_INLINE auto field(const Group& group) {
         using word = typename Lane::template of<Word>;
         constexpr int component = Order.component_of(Order.letter[I]), bit = position(I) % word_bits;
         if constexpr (component >= 0) {
@@ -232,11 +232,11 @@ template <class Packing> struct interleaved : Packing {
     static constexpr size_t offset(int, int group) { return group * Packing::size; }
     static constexpr size_t size_of(int p, int columns) { return p == 0 ? Packing::size_of(columns) : 0; }
 
-    template <class Lane> static LANE_INLINE auto read(const rows_to_read& in, int group) {
+    template <class Lane> static SIMD_INLINE auto read(const rows_to_read& in, int group) {
         return Packing::template read<Lane>(in[0] + offset(0, group));
     }
     template <class Lane, class Group>
-    static LANE_INLINE void write(const rows_to_write& out, int group, const Group& samples) {
+    static SIMD_INLINE void write(const rows_to_write& out, int group, const Group& samples) {
         Packing::template write<Lane>(out[0] + offset(0, group), samples);
     }
 };
@@ -259,32 +259,32 @@ template <class Sample, sample_order Order> struct planes {
                Lane::template stores<Sample>(order.count(1));
     }
 
-    template <class Lane> static LANE_INLINE auto read(const rows_to_read& in, int group) {
+    template <class Lane> static SIMD_INLINE auto read(const rows_to_read& in, int group) {
         sample_group<order, typename Lane::template of<Sample>> samples;
         with_indices<3>([&](auto... p)
-                            LANE_INLINE_LAMBDA { (read_plane<Lane, p>(in, group, samples), ...); });
+                            SIMD_INLINE_LAMBDA { (read_plane<Lane, p>(in, group, samples), ...); });
         return samples;
     }
     template <class Lane, class Group>
-    static LANE_INLINE void write(const rows_to_write& out, int group, const Group& samples) {
+    static SIMD_INLINE void write(const rows_to_write& out, int group, const Group& samples) {
         with_indices<3>([&](auto... p)
-                            LANE_INLINE_LAMBDA { (write_plane<Lane, p>(out, group, samples), ...); });
+                            SIMD_INLINE_LAMBDA { (write_plane<Lane, p>(out, group, samples), ...); });
     }
 
 private:
     template <class Lane, int Plane, class Group>
-    static LANE_INLINE void read_plane(const rows_to_read& in, int group, Group& samples) {
+    static SIMD_INLINE void read_plane(const rows_to_read& in, int group, Group& samples) {
         if constexpr (constexpr size_t turns = turns_of(Plane); turns > 0) {
             const auto loaded = Lane::template load<Sample, turns>(in[Plane] + offset(Plane, group));
-            with_indices<turns>([&](auto... i) LANE_INLINE_LAMBDA {
+            with_indices<turns>([&](auto... i) SIMD_INLINE_LAMBDA {
                 ((samples.samples[order.place(first_component + Plane, i)] = loaded[i]), ...);
             });
         }
     }
     template <class Lane, int Plane, class Group>
-    static LANE_INLINE void write_plane(const rows_to_write& out, int group, const Group& samples) {
+    static SIMD_INLINE void write_plane(const rows_to_write& out, int group, const Group& samples) {
         if constexpr (constexpr size_t turns = turns_of(Plane); turns > 0)
-            with_indices<turns>([&](auto... i) LANE_INLINE_LAMBDA {
+            with_indices<turns>([&](auto... i) SIMD_INLINE_LAMBDA {
                 Lane::template store<Sample>(out[Plane] + offset(Plane, group),
                                              samples.template get<first_component + Plane, i>()...);
             });
@@ -294,14 +294,14 @@ private:
 // The samples as they are.
 struct same_colours {
     explicit same_colours(const colour_parameters&) {}
-    template <class Lane, class Group> LANE_INLINE const Group& change(const Group& samples) const {
+    template <class Lane, class Group> SIMD_INLINE const Group& change(const Group& samples) const {
         return samples;
     }
 };
 
 // Groups from `first` to `end`, or to where no whole lane is left.
 template <class Lane, class From, class Change, class To>
-LANE_INLINE int convert_groups(const rows_to_write out, const rows_to_read in, int first, int end,
+SIMD_INLINE int convert_groups(const rows_to_write out, const rows_to_read in, int first, int end,
                                const colour_parameters& colours) {
     const Change change(colours); // has copies, which no store to a row can change
     int group = first;
@@ -344,5 +344,5 @@ void convert_row(row_outputs to, row_inputs from, int count, const colour_parame
     convert_rest<From, Change, To>(out, in, first, count, colours);
 }
 
-} // namespace ROW_SET
+} // namespace SIMD_SET
 } // namespace hevc::convert

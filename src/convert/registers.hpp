@@ -3,28 +3,23 @@
 // parts alike, and only what goes to memory has to tell them apart.
 #pragma once
 
-#include <immintrin.h>
+#include "platform/simd.hpp"
 
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
 
-// Everything that such a file shares with others gets into the namespace of its set: the linker must never
-// hand a wide instruction to a processor that lacks it.
+// Intrinsics that have no short name.
 #ifdef __AVX2__
-#define ROW_SET avx2_rows
 #define SIMD(name) _mm256_##name
 #else
-#define ROW_SET sse2_rows
 #define SIMD(name) _mm_##name
 #endif
 
-// A building block that is not inlined spills its registers. The second form is for lambdas.
-#define LANE_INLINE __attribute__((always_inline)) inline
-#define LANE_INLINE_LAMBDA __attribute__((always_inline))
-
 namespace hevc::convert {
-inline namespace ROW_SET {
+inline namespace SIMD_SET {
+
+using namespace simd;
 
 #ifdef __AVX2__
 inline constexpr int register_bytes = 32;
@@ -32,7 +27,7 @@ inline constexpr int register_bytes = 32;
 inline constexpr int register_bytes = 16;
 #endif
 
-// Arithmetic is that of the language: u16s + u16s, f32s * 2.0f. Intrinsics take any_bits.
+// Arithmetic is that of the language: u16s + u16s, f32s * 2.0f. The short names and intrinsics take any_bits.
 template <class Number> struct register_of {
     typedef Number type __attribute__((vector_size(register_bytes)));
 };
@@ -42,15 +37,15 @@ using u32s = register_of<uint32_t>::type;
 using f32s = register_of<float>::type;
 using any_bits = register_of<long long>::type;
 
-LANE_INLINE any_bits load(const uint8_t* p) {
+SIMD_INLINE any_bits load(const uint8_t* p) {
     any_bits r;
     std::memcpy(&r, p, sizeof r);
     return r;
 }
-LANE_INLINE void store(uint8_t* p, any_bits r) { std::memcpy(p, &r, sizeof r); }
+SIMD_INLINE void store(uint8_t* p, any_bits r) { std::memcpy(p, &r, sizeof r); }
 
 // 16 bytes for each part of a register, the second of which lies so many bytes behind the first.
-template <size_t Apart> LANE_INLINE any_bits load_parts(const uint8_t* p) {
+template <size_t Apart> SIMD_INLINE any_bits load_parts(const uint8_t* p) {
 #ifdef __AVX2__
     if constexpr (Apart != 16)
         return _mm256_loadu2_m128i(reinterpret_cast<const __m128i*>(p + Apart),
@@ -58,7 +53,7 @@ template <size_t Apart> LANE_INLINE any_bits load_parts(const uint8_t* p) {
 #endif
     return load(p);
 }
-template <size_t Apart> LANE_INLINE void store_parts(uint8_t* p, any_bits r) {
+template <size_t Apart> SIMD_INLINE void store_parts(uint8_t* p, any_bits r) {
 #ifdef __AVX2__
     if constexpr (Apart != 16)
         return _mm256_storeu2_m128i(reinterpret_cast<__m128i*>(p + Apart), reinterpret_cast<__m128i*>(p), r);
@@ -66,34 +61,31 @@ template <size_t Apart> LANE_INLINE void store_parts(uint8_t* p, any_bits r) {
     store(p, r);
 }
 // Their first 8 bytes only.
-template <size_t Apart> LANE_INLINE void store_half_parts(uint8_t* p, any_bits r) {
+template <size_t Apart> SIMD_INLINE void store_half_parts(uint8_t* p, any_bits r) {
     for (size_t part = 0; part < register_bytes / 16; ++part) {
         const long long half = r[2 * part];
         std::memcpy(p + part * Apart, &half, sizeof half);
     }
 }
 // 8 bytes for each part, as words.
-template <size_t Apart> LANE_INLINE u16s load_words_of_bytes(const uint8_t* p) {
+template <size_t Apart> SIMD_INLINE u16s load_words_of_bytes(const uint8_t* p) {
 #ifdef __AVX2__
-    const auto half = [](const uint8_t* q)
-                          LANE_INLINE_LAMBDA { return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(q)); };
-    if constexpr (Apart == 8)
-        return u16s(_mm256_cvtepu8_epi16(_mm_loadu_si128(reinterpret_cast<const __m128i*>(p))));
-    return u16s(_mm256_cvtepu8_epi16(_mm_unpacklo_epi64(half(p), half(p + Apart))));
+    if constexpr (Apart == 8) return u16s(_mm256_cvtepu8_epi16(load_bytes<16>(p)));
+    return u16s(_mm256_cvtepu8_epi16(_mm_unpacklo_epi64(load_bytes<8>(p), load_bytes<8>(p + Apart))));
 #else
-    return u16s(_mm_unpacklo_epi8(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(p)), any_bits{}));
+    return u16s(interleave_low8(load_bytes<8>(p), any_bits{}));
 #endif
 }
 
 // Bytes within each part.
-template <int Bytes> LANE_INLINE any_bits shift_down(any_bits r) {
+template <int Bytes> SIMD_INLINE any_bits shift_down(any_bits r) {
 #ifdef __AVX2__
     return any_bits(_mm256_srli_si256(r, Bytes));
 #else
     return any_bits(_mm_srli_si128(r, Bytes));
 #endif
 }
-template <int Bytes> LANE_INLINE any_bits shift_up(any_bits r) {
+template <int Bytes> SIMD_INLINE any_bits shift_up(any_bits r) {
 #ifdef __AVX2__
     return any_bits(_mm256_slli_si256(r, Bytes));
 #else
@@ -101,5 +93,5 @@ template <int Bytes> LANE_INLINE any_bits shift_up(any_bits r) {
 #endif
 }
 
-} // namespace ROW_SET
+} // namespace SIMD_SET
 } // namespace hevc::convert

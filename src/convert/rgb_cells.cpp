@@ -2,7 +2,7 @@
 #include "convert/cell_lists.hpp"
 
 namespace hevc::convert {
-inline namespace ROW_SET {
+inline namespace SIMD_SET {
 
 namespace {
 
@@ -23,5 +23,5 @@ constexpr auto cells =
 
 std::span<const conversion_cell> rgb_cells() { return cells; }
 
-} // namespace ROW_SET
+} // namespace SIMD_SET
 } // namespace hevc::convert

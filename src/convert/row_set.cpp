@@ -10,7 +10,7 @@
 #include <utility>
 
 namespace hevc::convert {
-inline namespace ROW_SET {
+inline namespace SIMD_SET {
 
 namespace {
 
@@ -95,7 +95,7 @@ void filter_columns_plainly(uint8_t* out, const uint8_t* in, int count, const re
 template <int Bits>
 void filter_columns_by_registers(uint8_t* out, const uint8_t* in, int count,
                                  const resampling_filter& filter) {
-    filter_columns_from<Bits>(ROW_SET::filter_columns<Bits>(out, in, count, filter), out, in, count, filter);
+    filter_columns_from<Bits>(SIMD_SET::filter_columns<Bits>(out, in, count, filter), out, in, count, filter);
 }
 
 template <int Bits, int In, int Out, auto Start>
@@ -200,7 +200,7 @@ const conversion_cell* find_cell(cell_end from, int depth, cell_end to) {
 
 } // namespace
 
-} // namespace ROW_SET
+} // namespace SIMD_SET
 
 #ifdef __AVX2__
 constinit const row_set rows_for_avx2

@@ -25,7 +25,7 @@ namespace hevc::convert {
 using row_inputs = const uint8_t* const*;
 using row_outputs = uint8_t* const*;
 
-inline namespace ROW_SET {
+inline namespace SIMD_SET {
 
 // Samples of at most so many bits (8, 14 or 16) and the numbers that they are computed with. The narrower
 // these are, the more of them compilers put into a vector register.
@@ -48,10 +48,10 @@ struct one_sample {
     template <class Sample> static constexpr bool stores(size_t) { return true; }
 
     // Addresses may be odd.
-    template <class Sample> static LANE_INLINE Sample load(const Sample* p) {
+    template <class Sample> static SIMD_INLINE Sample load(const Sample* p) {
         return load<Sample>(static_cast<const void*>(p));
     }
-    template <class Sample> static LANE_INLINE Sample load(const void* p) {
+    template <class Sample> static SIMD_INLINE Sample load(const void* p) {
         Sample sample;
         std::memcpy(&sample, p, sizeof sample);
         return sample;
@@ -59,8 +59,8 @@ struct one_sample {
 
     // Numbers that come in turn: the first ones of all, the second ones of all and so on.
     template <class Sample, size_t Turns>
-    static LANE_INLINE std::array<Sample, Turns> load(const uint8_t* in) {
-        return [&]<size_t... I>(std::index_sequence<I...>) LANE_INLINE_LAMBDA {
+    static SIMD_INLINE std::array<Sample, Turns> load(const uint8_t* in) {
+        return [&]<size_t... I>(std::index_sequence<I...>) SIMD_INLINE_LAMBDA {
             return std::array{load<Sample>(static_cast<const void*>(in + I * sizeof(Sample)))...};
         }
         (std::make_index_sequence<Turns>());
@@ -69,7 +69,7 @@ struct one_sample {
     // Writes the numbers in turn, to any address. One word for all of them is what lets compilers turn a row
     // into vector instructions.
     template <class Sample, class... Numbers>
-    static LANE_INLINE void store(uint8_t* out, Numbers... numbers) {
+    static SIMD_INLINE void store(uint8_t* out, Numbers... numbers) {
         constexpr size_t size = sizeof(Sample) * sizeof...(Numbers);
         if constexpr (std::is_integral_v<Sample> && (size == 2 || size == 4 || size == 8)) {
             using word_t =
@@ -126,6 +126,6 @@ private:
     static int16_t upper_half(int16_t a, int16_t b) { return static_cast<int16_t>((a * b) >> 16); }
 };
 
-} // namespace ROW_SET
+} // namespace SIMD_SET
 
 } // namespace hevc::convert

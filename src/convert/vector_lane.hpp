@@ -8,32 +8,32 @@
 #include <bit>
 
 namespace hevc::convert {
-inline namespace ROW_SET {
+inline namespace SIMD_SET {
 
 // As many numbers of 32 bits as a register has words.
 template <class Register> struct register_pair {
     using number = std::remove_cvref_t<decltype(Register{}[0])>;
     Register low, high;
 
-    template <class Action> LANE_INLINE register_pair each(Action action) const {
+    template <class Action> SIMD_INLINE register_pair each(Action action) const {
         return {action(low), action(high)};
     }
-    friend LANE_INLINE register_pair operator+(register_pair a, register_pair b) {
+    friend SIMD_INLINE register_pair operator+(register_pair a, register_pair b) {
         return {a.low + b.low, a.high + b.high};
     }
-    friend LANE_INLINE register_pair operator-(register_pair a, register_pair b) {
+    friend SIMD_INLINE register_pair operator-(register_pair a, register_pair b) {
         return {a.low - b.low, a.high - b.high};
     }
-    friend LANE_INLINE register_pair operator|(register_pair a, register_pair b) {
+    friend SIMD_INLINE register_pair operator|(register_pair a, register_pair b) {
         return {a.low | b.low, a.high | b.high};
     }
-    friend LANE_INLINE register_pair operator+(register_pair a, number b) { return {a.low + b, a.high + b}; }
-    friend LANE_INLINE register_pair operator-(register_pair a, number b) { return {a.low - b, a.high - b}; }
-    friend LANE_INLINE register_pair operator*(register_pair a, number b) { return {a.low * b, a.high * b}; }
-    friend LANE_INLINE register_pair operator/(register_pair a, number b) { return {a.low / b, a.high / b}; }
-    friend LANE_INLINE register_pair operator&(register_pair a, number b) { return {a.low & b, a.high & b}; }
-    friend LANE_INLINE register_pair operator<<(register_pair a, int n) { return {a.low << n, a.high << n}; }
-    friend LANE_INLINE register_pair operator>>(register_pair a, int n) { return {a.low >> n, a.high >> n}; }
+    friend SIMD_INLINE register_pair operator+(register_pair a, number b) { return {a.low + b, a.high + b}; }
+    friend SIMD_INLINE register_pair operator-(register_pair a, number b) { return {a.low - b, a.high - b}; }
+    friend SIMD_INLINE register_pair operator*(register_pair a, number b) { return {a.low * b, a.high * b}; }
+    friend SIMD_INLINE register_pair operator/(register_pair a, number b) { return {a.low / b, a.high / b}; }
+    friend SIMD_INLINE register_pair operator&(register_pair a, number b) { return {a.low & b, a.high & b}; }
+    friend SIMD_INLINE register_pair operator<<(register_pair a, int n) { return {a.low << n, a.high << n}; }
+    friend SIMD_INLINE register_pair operator>>(register_pair a, int n) { return {a.low >> n, a.high >> n}; }
 };
 
 struct word_lane {
@@ -54,7 +54,7 @@ struct word_lane {
     }
 
     template <class Sample, size_t Turns>
-    static LANE_INLINE std::array<of<Sample>, Turns> load(const uint8_t* in) {
+    static SIMD_INLINE std::array<of<Sample>, Turns> load(const uint8_t* in) {
         std::array<of<Sample>, Turns> numbers;
         if constexpr (sizeof(Sample) == 4) {
             const auto r = take_apart<4, Turns>(read<2 * Turns>(in));
@@ -80,7 +80,7 @@ struct word_lane {
 
     // Writes the numbers in turn. None may be beyond what its sample holds.
     template <class Sample, class... Numbers>
-    static LANE_INLINE void store(uint8_t* out, Numbers... numbers) {
+    static SIMD_INLINE void store(uint8_t* out, Numbers... numbers) {
         constexpr size_t turns = sizeof...(Numbers);
         if constexpr (sizeof(Sample) == 4) {
             std::array<any_bits, 2 * turns> r;
@@ -94,31 +94,31 @@ struct word_lane {
         } else if constexpr (sizeof(Sample) == 2) {
             write(out, put_together<2, turns>(std::array{any_bits(numbers)...}));
         } else if constexpr (turns == 1) {
-            store_half_parts<8>(out, SIMD(packus_epi16)(any_bits(numbers)..., any_bits{}));
+            store_half_parts<8>(out, pack8(any_bits(numbers)..., any_bits{}));
         } else {
             write(out, put_together<2, turns / 2>(pairs_of_bytes(numbers...)));
         }
     }
 
     // The same numbers for another kind of sample.
-    template <class To> static LANE_INLINE of<To> as(u16s value) {
+    template <class To> static SIMD_INLINE of<To> as(u16s value) {
         if constexpr (sizeof(To) < 4)
             return value;
         else
             return {u32s(interleave<2>(any_bits(value), any_bits{}, false)),
                     u32s(interleave<2>(any_bits(value), any_bits{}, true))};
     }
-    template <class To> static LANE_INLINE of<To> as(word value) {
+    template <class To> static SIMD_INLINE of<To> as(word value) {
         // With the sign of their lower halves, they get through the saturation.
-        const auto half = [](u32s words) LANE_INLINE_LAMBDA {
-            return SIMD(srai_epi32)(SIMD(slli_epi32)(any_bits(words), 16), 16);
+        const auto half = [](u32s words) SIMD_INLINE_LAMBDA {
+            return shift_right32(shift_left32(any_bits(words), 16), 16);
         };
         if constexpr (sizeof(To) < 4)
-            return u16s(SIMD(packs_epi32)(half(value.low), half(value.high)));
+            return u16s(pack(half(value.low), half(value.high)));
         else
             return value;
     }
-    template <class Sample> static LANE_INLINE of<Sample> all(Sample value) {
+    template <class Sample> static SIMD_INLINE of<Sample> all(Sample value) {
         if constexpr (sizeof(Sample) == 4)
             return of<Sample>{} + value;
         else
@@ -126,55 +126,54 @@ struct word_lane {
     }
 
     // Colours of 8 bits.
-    static LANE_INLINE i16s to_small(u16s sample) { return i16s(sample); }
-    static LANE_INLINE u16s to_sample(i16s value) { return u16s(value); }
-    static LANE_INLINE i16s clip(i16s value, int16_t black, int16_t white) {
-        return i16s(SIMD(min_epi16)(SIMD(max_epi16)(any_bits(value), SIMD(set1_epi16)(black)),
-                                    SIMD(set1_epi16)(white)));
+    static SIMD_INLINE i16s to_small(u16s sample) { return i16s(sample); }
+    static SIMD_INLINE u16s to_sample(i16s value) { return u16s(value); }
+    static SIMD_INLINE i16s clip(i16s value, int16_t black, int16_t white) {
+        return i16s(lower(higher(any_bits(value), SIMD(set1_epi16)(black)), SIMD(set1_epi16)(white)));
     }
-    static LANE_INLINE i16s shift_right(i16s sum, int shift) { return sum >> shift; }
-    static LANE_INLINE i16s high_product(i16s value, int16_t factor, int shift) {
+    static SIMD_INLINE i16s shift_right(i16s sum, int shift) { return sum >> shift; }
+    static SIMD_INLINE i16s high_product(i16s value, int16_t factor, int shift) {
         return i16s(SIMD(mulhi_epi16)(any_bits(value << shift), SIMD(set1_epi16)(factor)));
     }
 
     // Colours as real numbers.
-    static LANE_INLINE real to_real(u16s sample) {
+    static SIMD_INLINE real to_real(u16s sample) {
         const word words = as<uint32_t>(sample);
         return {f32s(SIMD(cvtepi32_ps)(any_bits(words.low))), f32s(SIMD(cvtepi32_ps)(any_bits(words.high)))};
     }
-    static LANE_INLINE real clip(real value, float black, float white) {
-        return value.each([=](f32s v) LANE_INLINE_LAMBDA {
+    static SIMD_INLINE real clip(real value, float black, float white) {
+        return value.each([=](f32s v) SIMD_INLINE_LAMBDA {
             return f32s(SIMD(min_ps)(SIMD(max_ps)(v, SIMD(set1_ps)(black)), SIMD(set1_ps)(white)));
         });
     }
     // To the nearest number, halves to even. The value has to be in the sample's range.
-    template <class Sample> static LANE_INLINE u16s nearest(real value) {
+    template <class Sample> static SIMD_INLINE u16s nearest(real value) {
         const any_bits low = any_bits(SIMD(cvtps_epi32)(value.low)),
                        high = any_bits(SIMD(cvtps_epi32)(value.high));
-        if constexpr (sizeof(Sample) == 1) return u16s(SIMD(packs_epi32)(low, high));
+        if constexpr (sizeof(Sample) == 1) return u16s(pack(low, high));
         return as<Sample>(word{u32s(low), u32s(high)});
     }
 
 private:
-    template <size_t Count> static LANE_INLINE std::array<any_bits, Count> read(const uint8_t* in) {
+    template <size_t Count> static SIMD_INLINE std::array<any_bits, Count> read(const uint8_t* in) {
         std::array<any_bits, Count> r;
         for (size_t i = 0; i < Count; ++i) r[i] = load_parts<16 * Count>(in + 16 * i);
         return r;
     }
     template <size_t Count>
-    static LANE_INLINE void write(uint8_t* out, const std::array<any_bits, Count>& r) {
+    static SIMD_INLINE void write(uint8_t* out, const std::array<any_bits, Count>& r) {
         for (size_t i = 0; i < Count; ++i) store_parts<16 * Count>(out + 16 * i, r[i]);
     }
 
     // a0 b0 a1 b1 ... of elements of so many bytes, out of the lower or the upper halves.
-    template <int Bytes> static LANE_INLINE any_bits interleave(any_bits a, any_bits b, bool upper) {
-        if constexpr (Bytes == 1) return upper ? SIMD(unpackhi_epi8)(a, b) : SIMD(unpacklo_epi8)(a, b);
-        if constexpr (Bytes == 2) return upper ? SIMD(unpackhi_epi16)(a, b) : SIMD(unpacklo_epi16)(a, b);
-        if constexpr (Bytes == 4) return upper ? SIMD(unpackhi_epi32)(a, b) : SIMD(unpacklo_epi32)(a, b);
+    template <int Bytes> static SIMD_INLINE any_bits interleave(any_bits a, any_bits b, bool upper) {
+        if constexpr (Bytes == 1) return upper ? interleave_high8(a, b) : interleave_low8(a, b);
+        if constexpr (Bytes == 2) return upper ? interleave_high(a, b) : interleave_low(a, b);
+        if constexpr (Bytes == 4) return upper ? interleave_high32(a, b) : interleave_low32(a, b);
     }
 
     // The upper halves of one and the lower ones of the other.
-    static LANE_INLINE any_bits between(any_bits a, any_bits b) {
+    static SIMD_INLINE any_bits between(any_bits a, any_bits b) {
         using halves = register_of<double>::type;
         return any_bits(SIMD(shuffle_pd)(halves(a), halves(b), register_bytes == 16 ? 1 : 5));
     }
@@ -183,7 +182,7 @@ private:
     // times sort eight groups by their elements, and once for each doubling of their length puts them
     // together.
     template <int Bytes, size_t Count>
-    static LANE_INLINE std::array<any_bits, Count> interleave_halves(const std::array<any_bits, Count>& r) {
+    static SIMD_INLINE std::array<any_bits, Count> interleave_halves(const std::array<any_bits, Count>& r) {
         std::array<any_bits, Count> result;
         for (size_t i = 0; i < Count; ++i) {
             const size_t a = i / 2, b = a + Count / 2;
@@ -194,19 +193,19 @@ private:
         return result;
     }
     template <int Bytes, size_t Turns, size_t Count>
-    static LANE_INLINE std::array<any_bits, Count> take_apart(std::array<any_bits, Count> r) {
+    static SIMD_INLINE std::array<any_bits, Count> take_apart(std::array<any_bits, Count> r) {
         if constexpr (Turns > 1)
             for (int i = 0; i < 3; ++i) r = interleave_halves<Bytes>(r);
         return r;
     }
     template <int Bytes, size_t Turns, size_t Count>
-    static LANE_INLINE std::array<any_bits, Count> put_together(std::array<any_bits, Count> r) {
+    static SIMD_INLINE std::array<any_bits, Count> put_together(std::array<any_bits, Count> r) {
         for (size_t i = 1; i < Turns; i *= 2) r = interleave_halves<Bytes>(r);
         return r;
     }
 
     template <class... More>
-    static LANE_INLINE std::array<any_bits, 1 + sizeof...(More) / 2> pairs_of_bytes(u16s a, u16s b,
+    static SIMD_INLINE std::array<any_bits, 1 + sizeof...(More) / 2> pairs_of_bytes(u16s a, u16s b,
                                                                                     More... more) {
         if constexpr (sizeof...(More) == 0)
             return {any_bits(a | b << 8)};
@@ -215,7 +214,7 @@ private:
     }
 
     // As four, the last of which is left out again.
-    template <class Sample> static LANE_INLINE void store_three(uint8_t* out, u16s a, u16s b, u16s c) {
+    template <class Sample> static SIMD_INLINE void store_three(uint8_t* out, u16s a, u16s b, u16s c) {
         if constexpr (sizeof(Sample) == 1) {
             auto r = put_together<2, 2>(pairs_of_bytes(a, b, c, u16s{}));
             for (any_bits& pixels : r) pixels = (pixels & 0xFFFFFF) | (pixels >> 8 & 0xFFFFFF000000);
@@ -227,7 +226,7 @@ private:
         }
     }
     // As eight, the last two of which the next store covers.
-    template <class... Numbers> static LANE_INLINE void store_six(uint8_t* out, Numbers... numbers) {
+    template <class... Numbers> static SIMD_INLINE void store_six(uint8_t* out, Numbers... numbers) {
         constexpr size_t apart = 96;
         const auto r = put_together<2, 8>(std::array{any_bits(numbers)..., any_bits{}, any_bits{}});
         for (int i = 0; i < 7; ++i) store_parts<apart>(out + 12 * i, r[i]);
@@ -235,8 +234,8 @@ private:
         store_half_parts<apart>(out + 12 * 7 + 4, shift_down<4>(r[7]));
     }
     // Six bytes of each half.
-    template <size_t Apart> static LANE_INLINE void store_twelve_each(uint8_t* out, any_bits a, any_bits b) {
-        const auto close = [](any_bits r) LANE_INLINE_LAMBDA {
+    template <size_t Apart> static SIMD_INLINE void store_twelve_each(uint8_t* out, any_bits a, any_bits b) {
+        const auto close = [](any_bits r) SIMD_INLINE_LAMBDA {
             const any_bits lower = SIMD(unpacklo_epi64)(r, any_bits{});
             return lower | shift_down<2>(r ^ lower);
         };
@@ -257,7 +256,7 @@ struct byte_lane {
     template <class Sample> static constexpr bool stores(size_t turns) { return loads<Sample>(turns); }
 
     template <class Sample, size_t Turns>
-    static LANE_INLINE std::array<any_bits, Turns> load(const uint8_t* in) {
+    static SIMD_INLINE std::array<any_bits, Turns> load(const uint8_t* in) {
         std::array<any_bits, Turns> r;
         for (size_t i = 0; i < Turns; ++i) r[i] = load_parts<16 * Turns>(in + 16 * i);
         // The bytes at even places come first, then those at odd ones.
@@ -265,32 +264,32 @@ struct byte_lane {
             std::array<any_bits, Turns> sorted;
             for (size_t i = 0; i < Turns / 2; ++i) {
                 const any_bits a = r[2 * i], b = r[2 * i + 1], even = SIMD(set1_epi16)(255);
-                sorted[i] = SIMD(packus_epi16)(a & even, b & even);
-                sorted[i + Turns / 2] = SIMD(packus_epi16)(SIMD(srli_epi16)(a, 8), SIMD(srli_epi16)(b, 8));
+                sorted[i] = pack8(a & even, b & even);
+                sorted[i + Turns / 2] = pack8(shift_right_unsigned(a, 8), shift_right_unsigned(b, 8));
             }
             r = sorted;
         }
         return r;
     }
 
-    template <class Sample, class... Bytes> static LANE_INLINE void store(uint8_t* out, Bytes... bytes) {
+    template <class Sample, class... Bytes> static SIMD_INLINE void store(uint8_t* out, Bytes... bytes) {
         constexpr size_t turns = sizeof...(Bytes);
         std::array<any_bits, turns> r{bytes...};
         for (size_t n = turns; n > 1; n /= 2) {
             std::array<any_bits, turns> mixed;
             for (size_t i = 0; i < turns / 2; ++i) {
-                mixed[2 * i] = SIMD(unpacklo_epi8)(r[i], r[i + turns / 2]);
-                mixed[2 * i + 1] = SIMD(unpackhi_epi8)(r[i], r[i + turns / 2]);
+                mixed[2 * i] = interleave_low8(r[i], r[i + turns / 2]);
+                mixed[2 * i + 1] = interleave_high8(r[i], r[i + turns / 2]);
             }
             r = mixed;
         }
         for (size_t i = 0; i < turns; ++i) store_parts<16 * turns>(out + 16 * i, r[i]);
     }
 
-    template <class Sample> static LANE_INLINE any_bits all(Sample value) {
+    template <class Sample> static SIMD_INLINE any_bits all(Sample value) {
         return SIMD(set1_epi8)(static_cast<char>(value));
     }
 };
 
-} // namespace ROW_SET
+} // namespace SIMD_SET
 } // namespace hevc::convert

@@ -2,7 +2,7 @@
 #include "convert/cell_lists.hpp"
 
 namespace hevc::convert {
-inline namespace ROW_SET {
+inline namespace SIMD_SET {
 
 namespace {
 
@@ -14,14 +14,14 @@ template <class Sample> class by_light {
 public:
     explicit by_light(const colour_parameters& colours) : tables_(colours.transfer->view_of<Sample>()) {}
 
-    template <class Lane, class Group> LANE_INLINE auto change(const Group& in) const {
+    template <class Lane, class Group> SIMD_INLINE auto change(const Group& in) const {
         return sample_group<"RGB", Sample>{tables_.convert(
             code_of(in.template get<0>()), code_of(in.template get<1>()), code_of(in.template get<2>()))};
     }
 
 private:
-    template <class Number> static LANE_INLINE Number code_of(Number sample) { return sample; }
-    static LANE_INLINE uint16_t code_of(float value) {
+    template <class Number> static SIMD_INLINE Number code_of(Number sample) { return sample; }
+    static SIMD_INLINE uint16_t code_of(float value) {
         return one_sample::nearest<uint16_t>(one_sample::clip(value, 0, 1) * transfer_tables::steps);
     }
 
@@ -55,5 +55,5 @@ constexpr auto cells = join(with_samples<xyz8, uint8_t, b32f_pixels>(), with_sam
 
 std::span<const conversion_cell> xyz_cells() { return cells; }
 
-} // namespace ROW_SET
+} // namespace SIMD_SET
 } // namespace hevc::convert

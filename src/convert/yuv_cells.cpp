@@ -2,7 +2,7 @@
 #include "convert/cell_lists.hpp"
 
 namespace hevc::convert {
-inline namespace ROW_SET {
+inline namespace SIMD_SET {
 
 namespace {
 
@@ -39,5 +39,5 @@ constexpr auto cells = join(
 
 std::span<const conversion_cell> yuv_cells() { return cells; }
 
-} // namespace ROW_SET
+} // namespace SIMD_SET
 } // namespace hevc::convert

@@ -11,11 +11,7 @@ namespace dec_hevc_core::SIMD_SET {
 
 // ---- Arithmetic, and moves inside of 128 bits
 
-SIMD_INLINE __m128i lower(__m128i a, __m128i b) { return _mm_min_epi16(a, b); }
-SIMD_INLINE __m128i higher(__m128i a, __m128i b) { return _mm_max_epi16(a, b); }
-SIMD_INLINE __m128i mean(__m128i a, __m128i b) { return _mm_avg_epu16(a, b); }
-SIMD_INLINE __m128i magnitude(__m128i v) { return _mm_max_epi16(v, subtract(_mm_setzero_si128(), v)); }
-SIMD_INLINE __m128i greater(__m128i a, __m128i b) { return _mm_cmpgt_epi16(a, b); }
+SIMD_INLINE __m128i magnitude(__m128i v) { return higher(v, subtract(_mm_setzero_si128(), v)); }
 SIMD_INLINE __m128i choose(__m128i mask, __m128i a, __m128i b) {
     return _mm_or_si128(_mm_and_si128(mask, a), _mm_andnot_si128(mask, b));
 }
@@ -25,28 +21,20 @@ SIMD_INLINE __m128i other_side(__m128i v) { return _mm_shuffle_epi32(v, 0x4E); }
 template <int Line> SIMD_INLINE __m128i line(__m128i v) {
     return _mm_shufflehi_epi16(_mm_shufflelo_epi16(v, 0x55 * Line), 0x55 * Line);
 }
-SIMD_INLINE __m128i interleave_low32(__m128i a, __m128i b) { return _mm_unpacklo_epi32(a, b); }
-SIMD_INLINE __m128i interleave_high32(__m128i a, __m128i b) { return _mm_unpackhi_epi32(a, b); }
 // One half of a and one half of b: 0 the low, 1 the high one.
 template <int HalfOfA, int HalfOfB> SIMD_INLINE __m128i join(__m128i a, __m128i b) {
     return _mm_castpd_si128(_mm_shuffle_pd(_mm_castsi128_pd(a), _mm_castsi128_pd(b), HalfOfA | HalfOfB << 1));
 }
 
 #ifdef __AVX2__
-SIMD_INLINE __m256i lower(__m256i a, __m256i b) { return _mm256_min_epi16(a, b); }
-SIMD_INLINE __m256i higher(__m256i a, __m256i b) { return _mm256_max_epi16(a, b); }
-SIMD_INLINE __m256i mean(__m256i a, __m256i b) { return _mm256_avg_epu16(a, b); }
 SIMD_INLINE __m256i magnitude(__m256i v) { return _mm256_abs_epi16(v); }
-SIMD_INLINE __m256i greater(__m256i a, __m256i b) { return _mm256_cmpgt_epi16(a, b); }
 SIMD_INLINE __m256i choose(__m256i mask, __m256i a, __m256i b) { return _mm256_blendv_epi8(b, a, mask); }
 SIMD_INLINE unsigned mask_bits(__m256i mask) { return unsigned(_mm256_movemask_epi8(mask)); }
 SIMD_INLINE __m256i other_side(__m256i v) { return _mm256_shuffle_epi32(v, 0x4E); }
 template <int Line> SIMD_INLINE __m256i line(__m256i v) {
     constexpr int64_t p = 0x0100010001000100 + 0x0202020202020202 * Line, q = p + 0x0808080808080808;
-    return _mm256_shuffle_epi8(v, _mm256_setr_epi64x(p, q, p, q));
+    return look_up8(v, _mm256_setr_epi64x(p, q, p, q));
 }
-SIMD_INLINE __m256i interleave_low32(__m256i a, __m256i b) { return _mm256_unpacklo_epi32(a, b); }
-SIMD_INLINE __m256i interleave_high32(__m256i a, __m256i b) { return _mm256_unpackhi_epi32(a, b); }
 template <int HalfOfA, int HalfOfB> SIMD_INLINE __m256i join(__m256i a, __m256i b) {
     constexpr int halves = HalfOfA | HalfOfB << 1;
     return _mm256_castpd_si256(
@@ -114,7 +102,7 @@ template <int N> struct segment_samples<N, false> {
         }
 #ifdef __AVX2__
         else if constexpr (sizeof(Sample) == 1) {
-            const __m256i bytes = _mm256_packus_epi16(a, b);
+            const __m256i bytes = pack8(a, b);
             const __m128i low = _mm256_castsi256_si128(bytes), high = _mm256_extracti128_si256(bytes, 1);
             store_halves(s, s + stride, low);
             store_halves(s + 4 * stride, s + 5 * stride, high);
@@ -159,7 +147,7 @@ template <> struct segment_samples<16, true> {
     static SIMD_INLINE __m256i swap(__m256i v) { return _mm256_permute4x64_epi64(v, 0xD8); }
 
     static SIMD_INLINE __m256i load(const uint8_t* p, const uint8_t* q) {
-        return _mm256_cvtepu8_epi16(_mm_unpacklo_epi32(load_bytes<8>(p), load_bytes<8>(q)));
+        return _mm256_cvtepu8_epi16(interleave_low32(load_bytes<8>(p), load_bytes<8>(q)));
     }
     static SIMD_INLINE __m256i load(const uint16_t* p, const uint16_t* q) {
         return swap(_mm256_inserti128_si256(_mm256_castsi128_si256(load_bytes<16>(p)), load_bytes<16>(q), 1));
@@ -189,13 +177,11 @@ SIMD_INLINE lanes<N> spread(const Segment* segments, int p, int q, int scale) {
                   to_q = 0xFF00FF00FF00FF00 + 0x0001000100010001 * q,
                   next = 0x0001000100010001 * int64_t(sizeof(Segment));
     if constexpr (N == 8)
-        return shift_left(_mm_shuffle_epi8(load_bytes<sizeof(Segment)>(segments), _mm_set_epi64x(to_q, to_p)),
-                          scale);
+        return shift_left(look_up8(load_bytes<sizeof(Segment)>(segments), _mm_set_epi64x(to_q, to_p)), scale);
     else
-        return shift_left(
-            _mm256_shuffle_epi8(_mm256_broadcastsi128_si256(load_bytes<2 * sizeof(Segment)>(segments)),
-                                _mm256_setr_epi64x(to_p, to_q, to_p + next, to_q + next)),
-            scale);
+        return shift_left(look_up8(_mm256_broadcastsi128_si256(load_bytes<2 * sizeof(Segment)>(segments)),
+                                   _mm256_setr_epi64x(to_p, to_q, to_p + next, to_q + next)),
+                          scale);
 #else
     const auto* const bytes = reinterpret_cast<const uint8_t*>(segments);
     return join<0, 0>(all<8>(bytes[p] << scale), all<8>(bytes[q] << scale));
@@ -242,7 +228,7 @@ SIMD_INLINE void deblock(Sample* q0, ptrdiff_t stride, const luma_segment* segme
 
         const lanes<N> threshold = shift_right(add(beta, shift_right(beta, 1)), 3);
         const lanes<N> second = greater(threshold, add(line<0>(bend), line<3>(bend)));
-        const lanes<N> middle = subtract(mean(x[2], x[0]), x[1]);
+        const lanes<N> middle = subtract(mean_unsigned(x[2], x[0]), x[1]);
         const lanes<N> small = near(shift_right(add(middle, near_delta), 1), zero, shift_right(limit, 1));
         y[1] = clipped(add(x[1], both(both(changed, second), small)));
     }

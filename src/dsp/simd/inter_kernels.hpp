@@ -64,14 +64,10 @@ private:
 
 #ifdef __SSSE3__
 // Samples of 8 bits need no 32-bit sums: two taps at a time stay in 16 bits, and there is no shift.
-SIMD_INLINE __m128i multiply_byte_pairs(__m128i samples, __m128i taps) {
-    return _mm_maddubs_epi16(samples, taps);
-}
-
 // Bytes k and k + 1, k + 1 and k + 2, ...
 SIMD_INLINE __m128i neighbours(__m128i row, int k) {
     const __m128i first = _mm_setr_epi8(0, 1, 1, 2, 2, 3, 3, 4, 4, 5, 5, 6, 6, 7, 7, 8);
-    return _mm_shuffle_epi8(row, _mm_add_epi8(first, _mm_set1_epi8(char(k))));
+    return look_up8(row, add8(first, _mm_set1_epi8(char(k))));
 }
 
 // A register whose first bytes count. The others are of no account, and another thread may be writing there.
@@ -90,18 +86,14 @@ template <int N> struct byte_loads {
         return load_first_bytes<N + Taps - 1>(p);
     }
     static SIMD_INLINE __m128i down(const uint8_t* above, const uint8_t* below) {
-        return _mm_unpacklo_epi8(load_bytes<N>(above), load_bytes<N>(below));
+        return interleave_low8(load_bytes<N>(above), load_bytes<N>(below));
     }
 };
 
 #ifdef __AVX2__
-SIMD_INLINE __m256i multiply_byte_pairs(__m256i samples, __m256i taps) {
-    return _mm256_maddubs_epi16(samples, taps);
-}
 SIMD_INLINE __m256i neighbours(__m256i row, int k) {
     const __m128i first = _mm_setr_epi8(0, 1, 1, 2, 2, 3, 3, 4, 4, 5, 5, 6, 6, 7, 7, 8);
-    return _mm256_shuffle_epi8(
-        row, _mm256_add_epi8(_mm256_broadcastsi128_si256(first), _mm256_set1_epi8(char(k))));
+    return look_up8(row, add8(_mm256_broadcastsi128_si256(first), _mm256_set1_epi8(char(k))));
 }
 
 template <> struct byte_loads<16> {
@@ -130,7 +122,7 @@ template <int N, int Taps> struct byte_filter {
         lanes<N> sum = start;
         SIMD_UNROLL
         for (int k = 0; k < Taps / 2; k++)
-            sum = add(sum, multiply_byte_pairs(neighbours(samples, 2 * k), taps[k]));
+            sum = add(sum, multiply_pairs8(neighbours(samples, 2 * k), taps[k]));
         return sum;
     }
 
@@ -145,8 +137,7 @@ template <int N, int Taps> struct byte_filter {
             for (int k = 0; k < group; k++) {
                 lanes<N> sum = start;
                 SIMD_UNROLL
-                for (int t = 0; t < Taps / 2; t++)
-                    sum = add(sum, multiply_byte_pairs(pair[k + 2 * t], taps[t]));
+                for (int t = 0; t < Taps / 2; t++) sum = add(sum, multiply_pairs8(pair[k + 2 * t], taps[t]));
                 put(y + k, sum);
             }
         }
@@ -236,14 +227,9 @@ private:
     }
 };
 
-template <class Sample> SIMD_INLINE __m128i mean_of(__m128i a, __m128i b) {
-    return sizeof(Sample) == 1 ? _mm_avg_epu8(a, b) : _mm_avg_epu16(a, b);
+template <class Sample> SIMD_INLINE auto mean_of(auto a, auto b) {
+    return sizeof(Sample) == 1 ? mean8(a, b) : mean_unsigned(a, b);
 }
-#ifdef __AVX2__
-template <class Sample> SIMD_INLINE __m256i mean_of(__m256i a, __m256i b) {
-    return sizeof(Sample) == 1 ? _mm256_avg_epu8(a, b) : _mm256_avg_epu16(a, b);
-}
-#endif
 
 // A row of any width is a few strips. Each keeps its filter and finish in registers from top to bottom.
 struct inter_family {

@@ -7,25 +7,17 @@
 // Angular and planar prediction, for SSSE3 and above.
 namespace dec_hevc_core::SIMD_SET {
 
-SIMD_INLINE __m128i shift_right_unsigned(__m128i a, int n) { return _mm_srli_epi16(a, n); }
-// (a * b + 2^14) >> 15
-SIMD_INLINE __m128i multiply_rounded(__m128i a, __m128i b) { return _mm_mulhrs_epi16(a, b); }
-#ifdef __AVX2__
-SIMD_INLINE __m256i shift_right_unsigned(__m256i a, int n) { return _mm256_srli_epi16(a, n); }
-SIMD_INLINE __m256i multiply_rounded(__m256i a, __m256i b) { return _mm256_mulhrs_epi16(a, b); }
-#endif
-
 // ---- Angular modes
 
 // A predicted sample is ((32 - f) * ref[i] + f * ref[i + 1] + 16) >> 5, where position is 32 * i + f. For
 // bytes one step forms the sum of both products.
 SIMD_INLINE __m128i weigh(__m128i byte_pairs, int position) {
     const int f = position & 31;
-    return multiply_rounded(_mm_maddubs_epi16(byte_pairs, all<8>(32 - f + 256 * f)), all<8>(1 << 10));
+    return multiply_rounded(multiply_pairs8(byte_pairs, all<8>(32 - f + 256 * f)), all<8>(1 << 10));
 }
 template <int Width> SIMD_INLINE __m128i interpolate(const uint8_t* ref, int position) {
     const uint8_t* p = ref + (position >> 5);
-    return weigh(_mm_unpacklo_epi8(load_bytes<Width>(p), load_bytes<Width>(p + 1)), position);
+    return weigh(interleave_low8(load_bytes<Width>(p), load_bytes<Width>(p + 1)), position);
 }
 
 // For words it is ref[i] + ((f * (ref[i + 1] - ref[i]) + 16) >> 5), a rounded multiplication by f / 32: 16
@@ -43,8 +35,8 @@ template <int N> SIMD_INLINE void predict_row(uint8_t* dst, const uint8_t* ref, 
         const uint8_t* p = ref + (position >> 5);
         for (int x = 0; x < N; x += 16) {
             const __m128i a = load_bytes<16>(p + x), b = load_bytes<16>(p + x + 1);
-            store_bytes<16>(dst + x, _mm_packus_epi16(weigh(_mm_unpacklo_epi8(a, b), position),
-                                                      weigh(_mm_unpackhi_epi8(a, b), position)));
+            store_bytes<16>(dst + x, pack8(weigh(interleave_low8(a, b), position),
+                                           weigh(interleave_high8(a, b), position)));
         }
     }
 }
@@ -56,15 +48,15 @@ template <int N> SIMD_INLINE void predict_row(uint16_t* dst, const uint16_t* ref
 SIMD_INLINE void store_columns(uint8_t* dst, int stride, const __m128i (&column)[8]) {
     __m128i quads[2][2]; // [columns 0 to 3, 4 to 7][rows 0 to 3, 4 to 7]: 4 samples of each row
     for (int i = 0; i < 2; i++) {
-        const __m128i a = _mm_packus_epi16(column[4 * i], column[4 * i + 1]),
-                      b = _mm_packus_epi16(column[4 * i + 2], column[4 * i + 3]);
-        const __m128i even = _mm_unpacklo_epi8(a, b), odd = _mm_unpackhi_epi8(a, b);
-        quads[i][0] = _mm_unpacklo_epi8(even, odd);
-        quads[i][1] = _mm_unpackhi_epi8(even, odd);
+        const __m128i a = pack8(column[4 * i], column[4 * i + 1]),
+                      b = pack8(column[4 * i + 2], column[4 * i + 3]);
+        const __m128i even = interleave_low8(a, b), odd = interleave_high8(a, b);
+        quads[i][0] = interleave_low8(even, odd);
+        quads[i][1] = interleave_high8(even, odd);
     }
     for (int i = 0; i < 2; i++) {
-        const __m128i rows[2] = {_mm_unpacklo_epi32(quads[0][i], quads[1][i]),
-                                 _mm_unpackhi_epi32(quads[0][i], quads[1][i])};
+        const __m128i rows[2] = {interleave_low32(quads[0][i], quads[1][i]),
+                                 interleave_high32(quads[0][i], quads[1][i])};
         for (int j = 0; j < 2; j++) {
             store_bytes<8>(dst + (4 * i + 2 * j) * stride, rows[j]);
             store_bytes<8>(dst + (4 * i + 2 * j + 1) * stride, _mm_unpackhi_epi64(rows[j], rows[j]));
@@ -80,8 +72,8 @@ SIMD_INLINE void store_columns(uint16_t* dst, int stride, const __m128i (&column
     }
     for (int i = 0; i < 2; i++)
         for (int j = 0; j < 2; j++) {
-            quads[i][2 * j] = _mm_unpacklo_epi32(pairs[2 * i][j], pairs[2 * i + 1][j]);
-            quads[i][2 * j + 1] = _mm_unpackhi_epi32(pairs[2 * i][j], pairs[2 * i + 1][j]);
+            quads[i][2 * j] = interleave_low32(pairs[2 * i][j], pairs[2 * i + 1][j]);
+            quads[i][2 * j + 1] = interleave_high32(pairs[2 * i][j], pairs[2 * i + 1][j]);
         }
     for (int j = 0; j < 4; j++) {
         store_bytes<16>(dst + 2 * j * stride, _mm_unpacklo_epi64(quads[0][j], quads[1][j]));
@@ -91,7 +83,7 @@ SIMD_INLINE void store_columns(uint16_t* dst, int stride, const __m128i (&column
 
 template <class Sample> SIMD_INLINE void store_columns(Sample* dst, int stride, const __m128i (&column)[4]) {
     const __m128i a = interleave_low(column[0], column[1]), b = interleave_low(column[2], column[3]);
-    const __m128i rows[2] = {_mm_unpacklo_epi32(a, b), _mm_unpackhi_epi32(a, b)};
+    const __m128i rows[2] = {interleave_low32(a, b), interleave_high32(a, b)};
     for (int j = 0; j < 2; j++) {
         store<4>(dst + 2 * j * stride, rows[j]);
         store<4>(dst + (2 * j + 1) * stride, _mm_unpackhi_epi64(rows[j], rows[j]));

@@ -6,13 +6,6 @@
 
 namespace dec_hevc_core::SIMD_SET {
 
-SIMD_INLINE __m128i subtract32(__m128i a, __m128i b) { return _mm_sub_epi32(a, b); }
-SIMD_INLINE __m128i shift_left32(__m128i a, __m128i n) { return _mm_sll_epi32(a, n); }
-#ifdef __AVX2__
-SIMD_INLINE __m256i subtract32(__m256i a, __m256i b) { return _mm256_sub_epi32(a, b); }
-SIMD_INLINE __m256i shift_left32(__m256i a, __m128i n) { return _mm256_sll_epi32(a, n); }
-#endif
-
 // ---- Scaling of levels
 
 // The two shifts are one, right by -net or left by net, which is exact in 32 bits: only levels that fit 16
@@ -77,12 +70,12 @@ void dequantise(const int16_t* levels, int16_t* block, uint64_t coded, int level
         if constexpr (N == 4) {
             for (int y = 0; y < 4; y += 2) {
                 store_two_rows(block + y * residual_block_stride,
-                               one_row(y, 0, _mm_mullo_epi16(load<8>(factors + 4 * y), scale_all)));
+                               one_row(y, 0, multiply(load<8>(factors + 4 * y), scale_all)));
             }
         } else {
             for (int y = 0; y < N; y++) {
                 if (!used(y & ~3)) continue;
-                __m128i f[N / 8] = {_mm_mullo_epi16(load<8>(factors + y / (N / 8) * 8), scale_all)};
+                __m128i f[N / 8] = {multiply(load<8>(factors + y / (N / 8) * 8), scale_all)};
                 if constexpr (N == 32) f[2] = interleave_high(f[0], f[0]), f[0] = interleave_low(f[0], f[0]);
                 if constexpr (N >= 16)
                     for (int i = 0; i < N / 8; i += 2)

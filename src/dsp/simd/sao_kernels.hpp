@@ -39,8 +39,8 @@ template <int Bytes> SIMD_INLINE auto constant_for(widest_register v) {
         return first_half(v);
 }
 
-// sign_of_difference: of a and b, as 1, 0 or -1 in every byte. lookup: in a table of eight words, by what
-// `index` makes of numbers below 8.
+// sign_of_difference: of a and b, as 1, 0 or -1 in every byte. table: of eight words, by what `index` makes
+// of numbers below 8.
 template <class Sample> struct sao_lanes;
 
 template <> struct sao_lanes<uint8_t> {
@@ -48,72 +48,39 @@ template <> struct sao_lanes<uint8_t> {
     static SIMD_INLINE __m128i table(__m128i words) { return _mm_packs_epi16(words, words); }
 
     static SIMD_INLINE auto index(auto v) { return v; }
-    static SIMD_INLINE __m128i difference(__m128i a, __m128i b) { return _mm_sub_epi8(a, b); }
-    static SIMD_INLINE __m128i lower(__m128i a, __m128i b) { return _mm_min_epu8(a, b); }
-    static SIMD_INLINE __m128i lookup(__m128i table, __m128i index) { return _mm_shuffle_epi8(table, index); }
-    static SIMD_INLINE __m128i sign_of_difference(__m128i a, __m128i b) {
-        const __m128i larger = _mm_max_epu8(a, b);
-        return _mm_sub_epi8(_mm_cmpeq_epi8(larger, b), _mm_cmpeq_epi8(larger, a));
+    static SIMD_INLINE auto difference(auto a, auto b) { return subtract8(a, b); }
+    static SIMD_INLINE auto lower(auto a, auto b) { return lower8(a, b); }
+    static SIMD_INLINE auto sign_of_difference(auto a, auto b) {
+        const auto larger = higher8(a, b);
+        return subtract8(equal8(larger, b), equal8(larger, a));
     }
     // Less 128, samples saturate like signed numbers.
-    static SIMD_INLINE __m128i add_clipped(__m128i samples, __m128i deltas, __m128i) {
-        const __m128i middle = all(0x80);
-        return _mm_xor_si128(_mm_adds_epi8(_mm_xor_si128(samples, middle), deltas), middle);
+    static SIMD_INLINE auto add_clipped(auto samples, auto deltas, auto) {
+        const auto middle = SIMD_SET::all<sizeof samples / 2>(0x8080);
+        return add_saturated_signed8(samples ^ middle, deltas) ^ middle;
     }
-#ifdef __AVX2__
-    static SIMD_INLINE __m256i difference(__m256i a, __m256i b) { return _mm256_sub_epi8(a, b); }
-    static SIMD_INLINE __m256i lower(__m256i a, __m256i b) { return _mm256_min_epu8(a, b); }
-    static SIMD_INLINE __m256i lookup(__m256i table, __m256i index) {
-        return _mm256_shuffle_epi8(table, index);
-    }
-    static SIMD_INLINE __m256i sign_of_difference(__m256i a, __m256i b) {
-        const __m256i larger = _mm256_max_epu8(a, b);
-        return _mm256_sub_epi8(_mm256_cmpeq_epi8(larger, b), _mm256_cmpeq_epi8(larger, a));
-    }
-    static SIMD_INLINE __m256i add_clipped(__m256i samples, __m256i deltas, __m256i) {
-        const __m256i middle = repeat(all(0x80));
-        return _mm256_xor_si256(_mm256_adds_epi8(_mm256_xor_si256(samples, middle), deltas), middle);
-    }
-#endif
 };
 
 template <> struct sao_lanes<uint16_t> {
     static SIMD_INLINE __m128i all(int v) { return _mm_set1_epi16(short(v)); }
     // Low bytes, then high bytes: an index is spread to both bytes, with 8 more in the high one.
     static SIMD_INLINE __m128i table(__m128i words) {
-        return _mm_shuffle_epi8(words, _mm_setr_epi8(0, 2, 4, 6, 8, 10, 12, 14, 1, 3, 5, 7, 9, 11, 13, 15));
+        return look_up8(words, _mm_setr_epi8(0, 2, 4, 6, 8, 10, 12, 14, 1, 3, 5, 7, 9, 11, 13, 15));
+    }
+
+    static SIMD_INLINE auto index(auto v) {
+        constexpr int columns = sizeof v / 2;
+        return add(multiply(v, SIMD_SET::all<columns>(0x0101)), SIMD_SET::all<columns>(0x0800));
+    }
+    static SIMD_INLINE auto difference(auto a, auto b) { return subtract(a, b); }
+    static SIMD_INLINE auto lower(auto a, auto b) { return simd::lower(a, b); }
+    static SIMD_INLINE auto sign_of_difference(auto a, auto b) {
+        return subtract8(greater(b, a), greater(a, b));
     }
     static SIMD_INLINE auto add_clipped(auto samples, auto deltas, auto max) {
         return clip(add(samples, deltas), max);
     }
-    static SIMD_INLINE __m128i difference(__m128i a, __m128i b) { return _mm_sub_epi16(a, b); }
-    static SIMD_INLINE __m128i lower(__m128i a, __m128i b) { return _mm_min_epi16(a, b); }
-    static SIMD_INLINE __m128i index(__m128i v) { return add(_mm_mullo_epi16(v, all(0x0101)), all(0x0800)); }
-    static SIMD_INLINE __m128i lookup(__m128i table, __m128i index) { return _mm_shuffle_epi8(table, index); }
-    static SIMD_INLINE __m128i sign_of_difference(__m128i a, __m128i b) {
-        return _mm_sub_epi8(_mm_cmpgt_epi16(b, a), _mm_cmpgt_epi16(a, b));
-    }
-#ifdef __AVX2__
-    static SIMD_INLINE __m256i difference(__m256i a, __m256i b) { return _mm256_sub_epi16(a, b); }
-    static SIMD_INLINE __m256i lower(__m256i a, __m256i b) { return _mm256_min_epi16(a, b); }
-    static SIMD_INLINE __m256i index(__m256i v) {
-        return add(_mm256_mullo_epi16(v, repeat(all(0x0101))), repeat(all(0x0800)));
-    }
-    static SIMD_INLINE __m256i lookup(__m256i table, __m256i index) {
-        return _mm256_shuffle_epi8(table, index);
-    }
-    static SIMD_INLINE __m256i sign_of_difference(__m256i a, __m256i b) {
-        return _mm256_sub_epi8(_mm256_cmpgt_epi16(b, a), _mm256_cmpgt_epi16(a, b));
-    }
-#endif
 };
-
-SIMD_INLINE __m128i band_of(__m128i samples, __m128i shift) { return _mm_srl_epi16(samples, shift); }
-SIMD_INLINE __m128i add_bytes(__m128i a, __m128i b) { return _mm_add_epi8(a, b); }
-#ifdef __AVX2__
-SIMD_INLINE __m256i band_of(__m256i samples, __m128i shift) { return _mm256_srl_epi16(samples, shift); }
-SIMD_INLINE __m256i add_bytes(__m256i a, __m256i b) { return _mm256_add_epi8(a, b); }
-#endif
 
 // ---- Kernels
 
@@ -182,8 +149,8 @@ template <class Sample, bool Fused>
                                  int height, int depth) {
     using lanes = sao_lanes<Sample>;
     // The offsets in the order of sao_edge_index, as bytes.
-    const auto table = repeat(lanes::table(_mm_shuffle_epi8(
-        load_offsets(params), _mm_setr_epi8(2, 3, 4, 5, 0, 1, 6, 7, 8, 9, -1, -1, -1, -1, -1, -1))));
+    const auto table = repeat(lanes::table(
+        look_up8(load_offsets(params), _mm_setr_epi8(2, 3, 4, 5, 0, 1, 6, 7, 8, 9, -1, -1, -1, -1, -1, -1))));
     const auto two = repeat(lanes::index(lanes::all(2)));
     const sao_direction direction = sao_directions[params.edge_class];
     const ptrdiff_t neighbour = direction.y * area.stride + direction.x;
@@ -193,8 +160,7 @@ template <class Sample, bool Fused>
             const auto samples = load_row<bytes>(s);
             const auto before = lanes::sign_of_difference(samples, load_row<bytes>(s - neighbour)),
                        after = lanes::sign_of_difference(samples, load_row<bytes>(s + neighbour));
-            return lanes::lookup(constant_for<bytes>(table),
-                                 add_bytes(add_bytes(before, after), constant_for<bytes>(two)));
+            return look_up8(constant_for<bytes>(table), add8(add8(before, after), constant_for<bytes>(two)));
         });
 }
 
@@ -211,11 +177,11 @@ template <class Sample, bool Fused>
     write_deltas<Sample, Fused>(
         area, width, height, depth, [&](auto bytes, const Sample* s) SIMD_INLINE_LAMBDA {
             // Bytes get bits of their neighbours, above the five that count.
-            const auto band =
-                lanes::difference(band_of(load_row<bytes>(s), shift), constant_for<bytes>(first));
-            return lanes::lookup(constant_for<bytes>(table),
-                                 lanes::index(lanes::lower(both(band, constant_for<bytes>(bands)),
-                                                           constant_for<bytes>(others))));
+            const auto band = lanes::difference(shift_right_unsigned(load_row<bytes>(s), shift),
+                                                constant_for<bytes>(first));
+            return look_up8(constant_for<bytes>(table),
+                            lanes::index(lanes::lower(both(band, constant_for<bytes>(bands)),
+                                                      constant_for<bytes>(others))));
         });
 }
 
