@@ -160,7 +160,8 @@ size_t threads_of_a_decoder(uint32_t wanted) {
 }
 
 void pins_the_thread_of_its_first_decoder() {
-    const size_t processors = std::min(std::thread::hardware_concurrency(), 256u);
+    cpu_set_t usable;
+    sched_getaffinity(0, sizeof usable, &usable);
     std::thread([] {
         cpu_set_t one;
         CPU_ZERO(&one);
@@ -168,7 +169,7 @@ void pins_the_thread_of_its_first_decoder() {
         sched_setaffinity(0, sizeof one, &one);
         EXPECT_EQ(threads_of_a_decoder(0), 1u);
     }).join();
-    EXPECT_EQ(threads_of_a_decoder(0), processors);
+    EXPECT_EQ(threads_of_a_decoder(0), std::min<size_t>(CPU_COUNT(&usable), 256));
 }
 
 void asks_for_as_many_threads_as_it_can() {

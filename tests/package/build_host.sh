@@ -19,7 +19,7 @@ add_executable(host host.c)
 target_link_libraries(host hevcin::hevcin)
 END
     cmake -B build -D CMAKE_PREFIX_PATH="$work/installed" > cmake.log
-    cmake --build build --parallel > cmake.log
+    cmake --build build --parallel "$(nproc)" > cmake.log
     mv build/host host
 }
 
