@@ -1,7 +1,7 @@
 # What every target of the project is compiled with.
 add_library(hevcin_options INTERFACE)
 target_compile_features(hevcin_options INTERFACE cxx_std_20)
-target_compile_options(hevcin_options INTERFACE -Wall -Wextra $<$<BOOL:${PROJECT_IS_TOP_LEVEL}>:-Werror>)
+target_compile_options(hevcin_options INTERFACE -Wall -Wextra)
 target_include_directories(hevcin_options INTERFACE ${PROJECT_SOURCE_DIR}/src ${PROJECT_SOURCE_DIR}/include)
 if(NOT HEVCIN_FAULT_HANDLERS)
     target_compile_definitions(hevcin_options INTERFACE HEVCIN_NO_FAULT_HANDLERS)

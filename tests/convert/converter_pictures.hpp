@@ -184,7 +184,7 @@ inline conversion_result run(const host_picture& out, const frame_descriptor& so
     return run(converter, out, source);
 }
 
-inline const host_format& format_of(const std::string& fourcc) {
+inline const host_format& format_of(std::string_view fourcc) {
     static const std::vector<host_format> formats = host_formats();
     return *std::find_if(formats.begin(), formats.end(), [&](const auto& f) { return f.name == fourcc; });
 }

@@ -240,7 +240,7 @@ TEST(push, goes_on_after_an_error_and_tells_the_reason) {
 TEST(push, tells_which_parameter_set_is_missing) {
     for (const auto& [type, name] : {std::pair{32, "VPS"}, {33, "SPS"}, {34, "PPS"}}) {
         stream_units units = units_of("order_sub_layers.hevc");
-        std::erase_if(units, [type](const stream_bytes& unit) { return type_of(unit) == type; });
+        std::erase_if(units, [type = type](const stream_bytes& unit) { return type_of(unit) == type; });
         const stream_bytes data = joined(units);
         host host(find_reasons);
         for (int stream = 0; stream < 2; ++stream) {

@@ -51,7 +51,8 @@ int count_pictures(uint32_t threading, const std::vector<uint8_t>& data, size_t 
 
 } // namespace
 
-void* operator new(size_t size) {
+// Where the compiler sees through to malloc and free, it calls them a mismatch.
+[[gnu::noinline]] void* operator new(size_t size) {
     bytes_past_the_host += size;
     if (void* block = std::malloc(size)) return block;
     throw std::bad_alloc();
@@ -63,7 +64,6 @@ void* operator new(size_t size, std::align_val_t alignment) {
         return block;
     throw std::bad_alloc();
 }
-// Where the compiler sees through to free, it calls that a mismatch.
 [[gnu::noinline]] void operator delete(void* block) noexcept { std::free(block); }
 [[gnu::noinline]] void operator delete(void* block, size_t) noexcept { std::free(block); }
 void operator delete(void* block, std::align_val_t) noexcept { std::free(block); }
