@@ -97,14 +97,14 @@ int print_error(const char* format, ...) {
     return length;
 }
 
-std::atomic<uint32_t> errors{0};
+std::atomic<uint32_t> lost_slices{0}, other_errors{0};
 
 int take_error(uint32_t code, void*) {
-    ++errors;
-    print_error("%s", code == HEVCIN_ERROR_PICTURE_DATA    ? "A picture is damaged."
-                      : code == HEVCIN_ERROR_MEMORY        ? "Memory is short: a part of the stream is lost."
-                      : code == HEVCIN_ERROR_PICTURE_START ? "There is no room for a picture."
-                                                           : "A slice is lost.");
+    if (code == HEVCIN_ERROR_SLICE) return ++lost_slices, 0; // a refused stream loses them all
+    ++other_errors;
+    print_error("%s", code == HEVCIN_ERROR_PICTURE_DATA ? "A picture is damaged."
+                      : code == HEVCIN_ERROR_MEMORY     ? "Memory is short: a part of the stream is lost."
+                                                        : "There is no room for a picture.");
     return 0; // go on
 }
 
@@ -182,7 +182,8 @@ private:
 
 class decoder {
 public:
-    explicit decoder(const options& chosen) : format_(chosen.format) {
+    explicit decoder(const options& chosen) : format_(chosen.format), file_(chosen.pictures) {
+        // At run time, as hosts do that can go without the library. Others link with it: see the README.
         void* library = dlopen("libhevcin.so.5", RTLD_NOW);
         if (!library) fail(dlerror());
         const auto open = reinterpret_cast<decltype(&open_hevcin_Video_stream_ex)>(
@@ -195,7 +196,6 @@ public:
         command(CMD_SET_THREADING, chosen.threading);
         command(CMD_SET_THREADS, chosen.threads);
         if (command(CMD_START, HEVCIN_SKIP_NOTHING) != 0) fail("cannot start the decoder");
-        if (!chosen.pictures.empty()) writer_ = std::make_unique<picture_writer>(chosen.pictures);
     }
     ~decoder() { stream_->close(stream_); }
 
@@ -214,6 +214,12 @@ public:
 
     uint32_t pictures() const { return pictures_; }
 
+    // All H.265 streams begin with a VPS.
+    bool has_seen_a_stream() {
+        const vps_t* vps = nullptr;
+        return command(CMD_GET_VPS, 0, &vps, sizeof vps) == 0;
+    }
+
 private:
     uint32_t command(uint32_t code, uint32_t value, void* buf = nullptr, uint32_t size = 0) {
         return stream_->command(stream_, value, code, buf, size);
@@ -223,7 +229,7 @@ private:
     // the next unit of the stream.
     void take_events() {
         const uint32_t status = command(CMD_GET_AND_CLEAR_STATUS, 0);
-        if (status & HEVCIN_STATUS_ERROR) ++errors;
+        if (status & HEVCIN_STATUS_ERROR) ++other_errors;
         if (!(status & HEVCIN_STATUS_PICTURE)) return;
 
         frame_record frame{}; // FourCC 0: the decoder's own planes
@@ -234,6 +240,7 @@ private:
             fail("cannot get the picture");
         if (format_) frame = offer_buffers(info->width, info->height);
         if (command(CMD_GET_FRAME, 0, &frame, sizeof frame) != 0) fail("cannot get the picture");
+        if (!writer_ && !file_.empty()) writer_ = std::make_unique<picture_writer>(file_);
         if (writer_ && format_)
             writer_->write(frame, *format_);
         else if (writer_)
@@ -258,6 +265,7 @@ private:
 
     video_stream_t* stream_;
     const pixel_format* const format_;
+    const std::string file_;
     std::vector<uint8_t> buffers_[3];
     std::unique_ptr<picture_writer> writer_;
     uint32_t pictures_ = 0;
@@ -275,8 +283,9 @@ int main(int count, char** arguments) {
     auto next_report = start;
     auto report = [&](const char* end) {
         const double seconds = std::chrono::duration<double>(clock::now() - start).count();
-        std::fprintf(stderr, "%u pictures, %.1f per second, %u errors%s", decoder.pictures(),
-                     decoder.pictures() / std::max(seconds, 1e-3), errors.load(), end);
+        std::fprintf(stderr, "%u pictures, %.1f per second, %u slices lost, %u other errors%s",
+                     decoder.pictures(), decoder.pictures() / std::max(seconds, 1e-3), lost_slices.load(),
+                     other_errors.load(), end);
     };
 
     std::vector<uint8_t> piece(chosen.push);
@@ -287,7 +296,10 @@ int main(int count, char** arguments) {
             next_report = clock::now() + std::chrono::milliseconds(200);
         }
     }
+    if (std::ferror(input.get())) fail("cannot read " + chosen.stream);
     decoder.finish();
     report("\n");
-    if (decoder.pictures() == 0) fail("no pictures: is this an H.265 elementary stream?");
+    if (decoder.pictures() == 0 && !decoder.has_seen_a_stream())
+        fail("This takes a bare H.265 stream, not a container such as .mp4.");
+    return decoder.pictures() ? 0 : 2;
 }
