@@ -98,7 +98,8 @@ enum hevcin_status {
     HEVCIN_STATUS_SPS = 0x100,   /* a sequence parameter set was read; stops only before CMD_START */
     HEVCIN_STATUS_PPS = 0x800,   /* a picture parameter set was read; stops only before CMD_START */
     HEVCIN_STATUS_PICTURE = 0x100000, /* a picture is held for output, until the next push */
-    HEVCIN_STATUS_SEI = 0x4000000     /* SEI messages were read, or came with the held picture */
+    HEVCIN_STATUS_SEI = 0x4000000     /* SEI messages were read, for "sei_callback", or came with the held
+                                       * picture, for CMD_GET_SEI */
 };
 
 /* ---- Commands ---- */
@@ -109,9 +110,10 @@ enum hevcin_status {
 /* "gives" a record: its address is written to buf, where size must be at least 8. The record is the
  * library's: read it before the next push, reset, flush or close, and before the same command is used again.
  *
- * CMD_START fails on a started stream, but the skipping changes all the same. User data wait for a picture
- * only until a start, flush or reset: queue them after CMD_START, and some for every picture, before its
- * first byte. One that has none may take those of the next. */
+ * CMD_START fails on a started stream, but the skipping changes all the same. After CMD_FLUSH, go on with an
+ * IRAP picture: others come out damaged, without those that they refer to. User data, such as time stamps,
+ * wait for a picture only until a start, flush or reset: queue them after CMD_START, and some for every
+ * picture, before its first byte. One that has none may take those of the next. */
 enum hevcin_command {
     CMD_RESET = 0x10000,         /* forgets the stream, with its parameter sets, and stops */
     CMD_START = 0x10001,         /* value: pictures to skip, a hevcin_skip */
@@ -189,10 +191,11 @@ enum hevcin_skip {
  *   Y, then CbCr        "NV12"; "NV24"; 16 bits: "P010" "P016", "P210" "P216". "NV21" has CrCb
  *   4:2:2 packed        "UYVY" "UyVy"; "YUY2" "YUYV" "YuYv"; "YVYU"; "VYUY"; 10 bits: "Y210", "v210";
  *                       16 bits: "Y216", "v216"
- *   4:4:4 packed        "AYUV", bytes A Y U V; "VUYA", bytes V U Y A; "Y410"; "Y416"; "Y32F"
+ *   4:4:4 packed        "AYUV", bytes A Y U V; "VUYA", bytes V U Y A; "Y410"; "Y416"; "Y32F", floats V U Y A
  *   4:1:1 packed        "Y41P"; "CLJR"; "Y211" with every second luma sample
- *   RGB packed          "BGRA" "R32C"; "ARGB" "argb"; "RGBA"; "BGR4"; "BGR3" "R24C"; "R555"; "R565"; "B32F";
- *                       16 bits: "b64a"
+ *   RGB packed          "BGRA" "R32C" "BGR4", bytes B G R A; "ARGB" "argb", bytes A R G B; "RGBA", bytes
+ *                       R G B A; "BGR3" "R24C", bytes B G R; "R555" "R565", R in the high bits; "B32F",
+ *                       floats B G R A, 1 for 255; 16 bits: "b64a", B G R A
  *   planes R, G, B      "R30P"; "R36P"; "R42P"; "R48P"
  *   X'Y'Z' packed       0x085A5958, "XYZ" and a byte 8; 12 bits in 2 bytes: 0x0C5A5958, "XYZ" and a byte 12
  *   planes X', Y', Z'   0x08595850, "PXY" and a byte 8; 12 bits in 2 bytes: 0x0C595850, "PXY" and a byte 12
@@ -213,6 +216,7 @@ typedef struct frame_record {
     uint32_t reserved60[7];
 } frame_record;
 
+/* From the SPS of the held picture, else from the last one read. */
 typedef struct sequence_info {
     uint32_t width, height; /* of the conformance window */
     uint32_t aspect_ratio_idc;
@@ -230,7 +234,8 @@ typedef struct picture_info {
     uint32_t field; /* 0 frame, 1 top field, 2 bottom field */
     uint32_t top_field_first;
     uint32_t reserved60[5];
-    uint32_t repeat;
+    uint32_t repeat; /* 1: the first field comes again after the second. With `progressive`, the frame comes
+                      * twice, and three times with `top_field_first`, too */
     uint32_t reserved84;
     uint32_t progressive;
     uint32_t reserved92[2];
@@ -238,6 +243,7 @@ typedef struct picture_info {
     uint32_t reserved104[3];
 } picture_info;
 
+/* Constants that some hosts look for. New ones need none of them. */
 typedef struct host_defaults {
     uint32_t size, version;
     uint32_t values[419];
@@ -251,7 +257,7 @@ typedef uint32_t (*hevcin_api_ext_query_t)(uint32_t id, void* out);
 enum hevcin_ext_query {
     HEVCIN_EXT_INTERFACE_VERSION = 3, /* a uint32_t */
     HEVCIN_EXT_VERSION_TEXT = 4,      /* 11 characters */
-    HEVCIN_EXT_PLATFORM_TEXT = 5      /* 14 characters */
+    HEVCIN_EXT_PLATFORM_TEXT = 5      /* 14 characters, always the same */
 };
 
 /* The hevcin_api_ext_query_t for id 1, null for any other. */
