@@ -23,8 +23,9 @@ public:
     picture_ref acquire_picture(decoder_c& decoder);
 
     // Keeps a picture, whose slices are complete, as a reference, and applies the reference picture set of
-    // the next one (8.3.2), which holds its references from now on. Where one has been lost, the kept picture
-    // with the nearest POC stands in for it. Null at the end of the stream, which drops all references.
+    // the next one (8.3.2), which holds its references from now on. Where one is missing (8.3.3), the kept
+    // picture with the nearest POC stands in for it. Null at the end of the stream, which drops all
+    // references.
     void enter(picture_c& picture, picture_c* next);
 
     // RefPicList0 and RefPicList1 for the newest slice segment of that next picture (8.3.4).

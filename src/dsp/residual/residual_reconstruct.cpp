@@ -12,7 +12,7 @@ transform_kind kind_of(const residual_block& b) {
     return b.intra && b.component == 0 ? dst_4x4 : dct_4x4;
 }
 
-// What makes coefficients of levels (8.6.4.2): see dequant_fn.
+// What makes coefficients of levels (8.6.3): see dequant_fn.
 struct level_scaling {
     int scale, left, right;
     uint8_t dc_factor = 0;
