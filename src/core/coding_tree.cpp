@@ -1,6 +1,7 @@
 #include "core/coding_tree.hpp"
 
 #include "core/picture.hpp"
+#include "core/slice_type.hpp"
 
 #include <algorithm>
 
@@ -43,6 +44,20 @@ void coding_tree_c::keep_motion(uint32_t ctb_address) {
 
 void coding_tree_c::clear_kept_motion(uint32_t ctb_address) {
     std::fill_n(&kept_motion_[ctb_address << 2 * kept_log2_], size_t{1} << 2 * kept_log2_, no_motion);
+}
+
+void coding_tree_c::borrow_motion(uint32_t ctb_address, const coding_tree_c& from) {
+    const auto& their_segments = from.segments.by_segment.region_of;
+    if (their_segments.empty()) return; // there was no memory for them
+    const Segment& theirs = from.segments[their_segments[ctb_address]];
+    if (theirs.header.slice_type == slice_i) return; // it leaves the motion that was there before
+    const auto& lists = segments[segments.by_segment.region_of[ctb_address]].references;
+    for (uint32_t i = ctb_address << 2 * kept_log2_; i < (ctb_address + 1) << 2 * kept_log2_; ++i) {
+        mv_field motion = from.kept_motion_[i];
+        for (unsigned x = 0; x < 2; ++x)
+            if (motion.ref_idx[x] >= lists[x].count) motion.ref_idx[x] = -1, motion.x[x] = motion.y[x] = 0;
+        kept_motion_[i] = motion;
+    }
 }
 
 ctu_storage_layout::geometry coding_tree_c::storage_geometry(const sps_t& sps) {

@@ -38,6 +38,8 @@ public:
         return kept_motion_[(ctb_address << 2 * kept_log2_) + (y >> 4 << kept_log2_) + (x >> 4)];
     }
     void clear_kept_motion(uint32_t ctb_address);
+    // For a CTB that is lost, that of another picture is the best guess.
+    void borrow_motion(uint32_t ctb_address, const coding_tree_c& from);
 
     // Makes a CTB intra, without motion, coefficients and SAO.
     void clear_record(uint32_t ctb_address);

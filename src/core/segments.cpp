@@ -84,6 +84,7 @@ bool Segments::holds(const slice_header_t& header, std::span<const uint8_t> data
 
 void Segments::prepare(const Tiles& tiles) {
     const auto end_of_picture = static_cast<uint32_t>(tiles.regions.region_of.size());
+    by_segment.region_of.clear(); // and stay empty where there is no memory to decode the picture
     by_segment.starts.clear();
     by_slice.starts.clear();
     slice_of_segment.clear();

@@ -101,8 +101,11 @@ void region_decoder::replace_ctus(picture_regions& regions, uint32_t first, uint
         if (regions.division == picture_division::wavefront) wait_for_row_above(regions, ctu);
         run_guarded_noexcept([&] {
             // What has been parsed may be in use for temporal motion.
-            if (!picture.reached(address, ctu_state::parsed)) picture.tree->clear_record(address);
+            const bool parsed = picture.reached(address, ctu_state::parsed);
+            if (!parsed) picture.tree->clear_record(address);
             decoder_->replace_ctu(make_ctu_context(*picture.tree, address));
+            if (!parsed && !picture.references.empty())
+                picture.tree->borrow_motion(address, *picture.references.front()->tree);
             filter_->filter_ctu(address);
         });
         end_first_pass(picture, address);
