@@ -92,7 +92,7 @@ struct video_stream_t {
  * push, further pushes take nothing. Pictures raise HEVCIN_STATUS_SPS and HEVCIN_STATUS_PPS, too. */
 enum hevcin_status {
     HEVCIN_STATUS_STOPPED = 0x1, /* the push stopped because of one of the bits below HEVCIN_STATUS_ERROR */
-    HEVCIN_STATUS_ERROR = 0x2,   /* a parameter set is damaged or refused, a unit has an unspecified type, or
+    HEVCIN_STATUS_ERROR = 0x2,   /* a parameter set is damaged or refused, a unit has a reserved type, or
                                   * memory is short. Clear it and push on. Lost slices and damage inside of
                                   * pictures only reach "error_callback" and `damaged` of picture_frame_info */
     HEVCIN_STATUS_SPS = 0x100,   /* a sequence parameter set was read; stops only before CMD_START */

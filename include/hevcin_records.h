@@ -229,7 +229,8 @@ typedef struct sps_t {
      * of H.265, where SAO offsets are not scaled by bit depth. */
     uint8_t profile_reserved_bits;
     uint8_t latency_limited_layers; /* bit i: sps_max_latency_increase_plus1[i] is not 0 */
-    uint8_t reserved2[2];
+    uint8_t extension_tools;       /* 1: an extension of later editions changes how samples are decoded */
+    uint8_t reserved2[1];
     uint32_t sequence_number; /* counts the sets that were received */
     uint8_t activated;        /* 1 once a slice has referred to the set: the fields below are valid */
     uint32_t use_count;       /* the decoder's; changes at any time */
@@ -331,7 +332,8 @@ typedef struct pps_t {
     const uint8_t (*scaling_factors)[6][64]; /* lists in force, the SPS's or this set's own */
     const uint8_t (*scaling_dc)[6];
     uint8_t scaling_list_enabled_flag; /* the SPS's */
-    uint8_t reserved1[7];
+    uint8_t extension_tools;           /* as in the SPS */
+    uint8_t reserved1[6];
     uint8_t min_qp_group_depth; /* log2 of the size of a quantization group over MinCbSizeY */
     uint8_t qp_group_size;      /* in luma samples */
     void* tiles;                /* the decoder's */

@@ -104,7 +104,7 @@ void activate_sps(sps_t& sps) {
 void activate_pps(pps_t& pps, const sps_t& sps, const allocator_pair& memory) {
     pps.activated = 0;
     if (pps.diff_cu_qp_delta_depth > sps.log2_diff_max_min_luma_coding_block_size ||
-        pps.Log2ParMrgLevel > sps.CtbLog2SizeY || (pps.pps_extension_flag && sps.profile_reserved_bits))
+        pps.Log2ParMrgLevel > sps.CtbLog2SizeY || (pps.extension_tools && sps.profile_reserved_bits))
         throw_bitstream_error();
     pps.qp_group_size = static_cast<uint8_t>(sps.CtbSizeY >> pps.diff_cu_qp_delta_depth);
     pps.min_qp_group_depth = // for hosts

@@ -224,7 +224,8 @@ bool decoder_c::handle_other_unit(bit_reader& reader) {
     case fd_nut:
         break;
     default:
-        if (nal_.nal_unit_type < bla_w_lp) break; // reserved for later editions
+        // Reserved for later editions, or for applications: some send metadata with every picture.
+        if (nal_.nal_unit_type < bla_w_lp || nal_.nal_unit_type >= unspec48) break;
         print_("ERROR: Unspecified NALU type.");
         return false;
     }
@@ -232,9 +233,9 @@ bool decoder_c::handle_other_unit(bit_reader& reader) {
 }
 
 bool decoder_c::store_vps(bit_reader& reader) {
-    const bit_reader start = reader;
+    bit_reader start = reader;
     if (!parse_vps(sets_.vps, reader)) {
-        explain_refused_vps(print_, start);
+        if (explain_refused_vps(print_, start)) sets_.refused_vps |= 1 << start.read_bits(4);
         return false;
     }
     note(callbacks_->on_vps(*sets_.vps.last_stored()));

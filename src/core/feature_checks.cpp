@@ -51,7 +51,7 @@ bool check_sps_support(print_fn print, const sps_t& sps) {
     if (sps.profile_reserved_bits) {
         if (depth == 13 || depth == 14)
             report.unsupported("ERROR: More than 12 bits aren't supported for this profile.");
-        if (sps.sps_extension_flag) report.unsupported("ERROR: SPS extensions aren't supported.");
+        if (sps.extension_tools) report.unsupported("ERROR: SPS extensions aren't supported.");
     }
     return report.supported("ERROR: SPS contains %d unsupported feature(s). Unable to decode such stream.");
 }
@@ -60,17 +60,18 @@ bool check_pps_support(print_fn print, const pps_t& pps, const sps_t* sps) {
     report report(print);
     if (pps.tiles_enabled_flag && pps.entropy_coding_sync_enabled_flag)
         report.unsupported("ERROR: Tiles with entropy_coding_sync_enabled_flag aren't supported.");
-    if (pps.pps_extension_flag && sps && sps->profile_reserved_bits)
+    if (pps.extension_tools && sps && sps->profile_reserved_bits)
         report.unsupported("ERROR: PPS extensions aren't supported.");
     return report.supported("ERROR: PPS contains %d unsupported feature(s). Unable to decode such stream.");
 }
 
-void explain_refused_vps(print_fn print, bit_reader vps) {
+bool explain_refused_vps(print_fn print, bit_reader vps) {
     const uint32_t start = vps.read_bits(32); // it ends with vps_reserved_0xffff_16bits
     // vps_base_layer_internal_flag and vps_base_layer_available_flag in later editions
     const bool own_base_layer = (start >> 26 & 3) == 3;
-    if ((start & 0xFFFF) == 0xFFFF && !own_base_layer)
-        print("ERROR: Streams without a base layer of their own aren't supported.");
+    if ((start & 0xFFFF) != 0xFFFF || own_base_layer) return false;
+    print("ERROR: Streams without a base layer of their own aren't supported.");
+    return true;
 }
 
 bool explain_refused_slices(print_fn print, const parameter_sets& sets, unsigned pps_id) {

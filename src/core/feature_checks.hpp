@@ -13,8 +13,8 @@ bool check_sps_support(print_fn print, const sps_t& sps);
 // `sps`: the current SPS that the PPS names, or null.
 bool check_pps_support(print_fn print, const pps_t& pps, const sps_t* sps);
 
-// Says why a VPS was refused, unless it is just damaged.
-void explain_refused_vps(print_fn print, bit_reader vps);
+// Says why a VPS was refused. False when it is just damaged.
+bool explain_refused_vps(print_fn print, bit_reader vps);
 // Says why no slice that refers to this PPS can be decoded. False when there is nothing to say.
 bool explain_refused_slices(print_fn print, const parameter_sets& sets, unsigned pps_id);
 

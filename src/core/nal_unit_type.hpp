@@ -24,6 +24,7 @@ enum nal_unit_type : uint8_t {
     fd_nut = 38,
     prefix_sei_nut = 39,
     suffix_sei_nut = 40,
+    unspec48 = 48, // from here on, applications may use them
 };
 
 constexpr bool is_bla(uint8_t type) { return type >= bla_w_lp && type <= bla_n_lp; }

@@ -25,7 +25,8 @@ bool same_content(const pps_t& stored, const pps_t& received) {
     };
     complete(completed.column_width, stored.column_width, received.num_tile_columns);
     complete(completed.row_height, stored.row_height, received.num_tile_rows);
-    return std::memcmp(&stored, &completed, offsetof(pps_t, sps_sequence_number)) == 0;
+    return stored.extension_tools == received.extension_tools &&
+           std::memcmp(&stored, &completed, offsetof(pps_t, sps_sequence_number)) == 0;
 }
 
 // Encoders repeat their sets, some even between the slices of a picture. Pictures, and PPSs that refer to an
@@ -176,6 +177,16 @@ void read_reference_sets(sps_t& sps, bit_reader& reader) {
     }
 }
 
+// Later editions use the first bits of the extension data: for range extensions, multilayer and 3D streams,
+// screen content, and four to be ignored. Does one of them ask for something that this decoder lacks?
+bool asks_for_tools(bit_reader reader, unsigned range_bits, uint32_t range_defaults) {
+    const bool range = reader.read_bit();
+    reader.read_bit(); // of an SPS and a PPS of the base layer, without influence on its samples
+    const bool others = reader.read_bits(2) != 0;
+    reader.read_bits(4);
+    return others || (range && reader.read_bits(range_bits) != range_defaults);
+}
+
 void read_sps(sps_t& sps, bit_reader& reader) {
     sps.sps_video_parameter_set_id = static_cast<uint8_t>(reader.read_bits(4));
     sps.sps_max_sub_layers = static_cast<uint8_t>(reader.read_bits(3) + 1);
@@ -212,6 +223,7 @@ void read_sps(sps_t& sps, bit_reader& reader) {
     sps.vui_parameters_present_flag = reader.read_bit();
     if (sps.vui_parameters_present_flag) parse_vui_parameters(sps.vui, sps.sps_max_sub_layers, reader);
     sps.sps_extension_flag = reader.read_bit();
+    sps.extension_tools = sps.sps_extension_flag && asks_for_tools(reader, 9, 0);
     if (sps.sps_extension_flag)
         while (reader.more_rbsp_data()) sps.sps_extension_data_flag = reader.read_bit();
     reader.check_end();
@@ -289,6 +301,10 @@ void read_pps(pps_t& pps, bit_reader& reader) {
     pps.Log2ParMrgLevel = static_cast<uint8_t>(reader.read_ue(4) + 2);
     pps.slice_segment_header_extension_present_flag = reader.read_bit();
     pps.pps_extension_flag = reader.read_bit();
+    // Codes ue(v) of 0 are single ones, and the first is there only with transform_skip_enabled_flag.
+    const bool skip = pps.transform_skip_enabled_flag;
+    pps.extension_tools =
+        pps.pps_extension_flag && asks_for_tools(reader, skip ? 5 : 4, skip ? 0b10011 : 0b0011);
     if (pps.pps_extension_flag)
         while (reader.more_rbsp_data()) pps.pps_extension_data_flag = reader.read_bit();
     reader.check_end();

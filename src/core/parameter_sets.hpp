@@ -19,11 +19,12 @@ private:
 struct parameter_sets {
     explicit parameter_sets(const allocator_pair& memory) : vps(memory), sps(memory), pps(memory) {}
 
-    void clear() { vps.clear(), sps.clear(), pps.clear(); }
+    void clear() { vps.clear(), sps.clear(), pps.clear(), refused_vps = 0; }
 
     parameter_set_store_t<vps_t> vps;
     parameter_set_store_t<sps_t> sps;
     pps_history_t pps;
+    uint16_t refused_vps = 0; // bit i: the one with id i is sound, but not supported
 };
 
 // These read what follows the NAL unit header. A sound set is stored, and last_stored() names it; false and

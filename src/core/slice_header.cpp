@@ -27,6 +27,22 @@ uint32_t read_choice(bit_reader& reader, uint32_t count) {
     return value;
 }
 
+// Decoding needs nothing of a VPS, so that a lost one need not cost any picture.
+vps_t* stand_in_vps(parameter_sets& sets, const sps_t& sps) {
+    require(!(sets.refused_vps >> sps.sps_video_parameter_set_id & 1));
+    vps_t vps{};
+    vps.vps_video_parameter_set_id = sps.sps_video_parameter_set_id;
+    vps.vps_temporal_id_nesting_flag = sps.sps_temporal_id_nesting_flag;
+    vps.vps_reserved_three_2bits = 3;
+    vps.vps_max_sub_layers = sps.sps_max_sub_layers;
+    vps.profile_tier_level = sps.profile_tier_level;
+    std::ranges::copy(sps.sps_max_num_reorder_pics, vps.vps_max_num_reorder_pics);
+    std::ranges::copy(sps.sps_max_dec_pic_buffering, vps.vps_max_dec_pic_buffering);
+    std::ranges::copy(sps.sps_max_latency_increase, vps.vps_max_latency_increase);
+    vps.vps_num_layer_sets = 1;
+    return sets.vps.store(sps.sps_video_parameter_set_id, vps);
+}
+
 struct slice_parser {
     slice_header_t& header;
     bit_reader& reader;
@@ -64,7 +80,8 @@ struct slice_parser {
         require(own_pps);
         sps_t* const own_sps = sets.sps.current(own_pps->pps_seq_parameter_set_id);
         require(own_sps);
-        vps_t* const vps = sets.vps.current(own_sps->sps_video_parameter_set_id);
+        vps_t* vps = sets.vps.current(own_sps->sps_video_parameter_set_id);
+        if (!vps) vps = stand_in_vps(sets, *own_sps);
         require(vps);
 
         if (!vps->activated) vps->activated = 1; // hosts may be reading it on other threads

@@ -478,9 +478,19 @@ TEST_F(parameter_sets_test, unsupported_features) {
         {{{"bit_depth_luma_minus8", 5}, {"sps_extension_flag", 1}}, {}},
         {{{"general_reserved_zero_44bits", int64_t{1} << 43},
           {"bit_depth_luma_minus8", 5},
-          {"sps_extension_flag", 1}},
+          {"sps_extension_flag", 1},
+          {"sps_extension_data_flag", 1 << 13}}, // for screen content
          {"ERROR: More than 12 bits aren't supported for this profile.",
           "ERROR: SPS extensions aren't supported.", summary("SPS", 2)}},
+        // A range extension without any of its tools, and with one.
+        {{{"general_reserved_zero_44bits", 1},
+          {"sps_extension_flag", 1},
+          {"sps_extension_data_flag", 1 << 16}},
+         {}},
+        {{{"general_reserved_zero_44bits", 1},
+          {"sps_extension_flag", 1},
+          {"sps_extension_data_flag", 1 << 16 | 1}},
+         {"ERROR: SPS extensions aren't supported.", summary("SPS", 1)}},
     };
     for (const auto& [chosen, expected] : sps_cases) {
         ASSERT_TRUE(sps(chosen));
@@ -502,4 +512,12 @@ TEST_F(parameter_sets_test, unsupported_features) {
                                                       summary("PPS", 1)})
                           : std::vector<std::string>{});
         }
+
+    ASSERT_TRUE(sps({{"general_reserved_zero_44bits", 1}}));
+    for (const auto& [extension, supported] :
+         {std::pair{0, true}, {0x803, true}, {0x807, false}, {0x100, false}}) {
+        ASSERT_TRUE(pps({{"pps_extension_flag", 1}, {"pps_extension_data_flag", extension}}));
+        EXPECT_EQ(check_pps_support(print_line, *sets.pps.last_stored(), sets.sps.current(0)), supported)
+            << extension;
+    }
 }

@@ -287,7 +287,7 @@ inline std::vector<uint8_t> write_sps(elements chosen = {}) {
     w.u(1, "sps_temporal_mvp_enabled_flag", 1);
     w.u(1, "strong_intra_smoothing_enabled_flag", 1);
     if (w.u(1, "vui_parameters_present_flag")) write_vui(w, sub_layers);
-    if (w.u(1, "sps_extension_flag")) w.u(7, "sps_extension_data_flag");
+    if (w.u(1, "sps_extension_flag")) w.u(17, "sps_extension_data_flag");
     return w.finish();
 }
 
@@ -332,6 +332,6 @@ inline std::vector<uint8_t> write_pps(elements chosen = {}) {
     w.u(1, "lists_modification_present_flag");
     w.ue("log2_parallel_merge_level_minus2");
     w.u(1, "slice_segment_header_extension_present_flag");
-    if (w.u(1, "pps_extension_flag")) w.u(7, "pps_extension_data_flag");
+    if (w.u(1, "pps_extension_flag")) w.u(12, "pps_extension_data_flag");
     return w.finish();
 }

@@ -228,7 +228,10 @@ TEST(push, goes_on_after_an_error_and_tells_the_reason) {
     reasons.clear();
     host host(find_reasons);
     host.command(CMD_START);
-    const std::vector<uint8_t> unspecified{0, 0, 1, 48 << 1, 1, 0x80, 0, 0, 1};
+    const std::vector<uint8_t> unspecified{0, 0, 1, 41 << 1, 1, 0x80, 0, 0, 1};
+    const std::vector<uint8_t> of_applications{0, 0, 1, 62 << 1, 1, 0x80, 0, 0, 1};
+    EXPECT_EQ(host.stream->push(host.stream, of_applications.data(), 9), 9u);
+    EXPECT_EQ(reasons, "");
     EXPECT_EQ(host.stream->push(host.stream, unspecified.data(), 9), 9u);
     EXPECT_EQ(reasons, "ERROR: Unspecified NALU type.");
     EXPECT_EQ(host.stream->push(host.stream, unspecified.data(), 9), 0u) << "before the error is cleared";
@@ -238,7 +241,7 @@ TEST(push, goes_on_after_an_error_and_tells_the_reason) {
 }
 
 TEST(push, tells_which_parameter_set_is_missing) {
-    for (const auto& [type, name] : {std::pair{32, "VPS"}, {33, "SPS"}, {34, "PPS"}}) {
+    for (const auto& [type, name] : {std::pair{33, "SPS"}, {34, "PPS"}}) {
         stream_units units = units_of("order_sub_layers.hevc");
         std::erase_if(units, [type = type](const stream_bytes& unit) { return type_of(unit) == type; });
         const stream_bytes data = joined(units);
