@@ -229,7 +229,7 @@ typedef struct sps_t {
      * of H.265, where SAO offsets are not scaled by bit depth. */
     uint8_t profile_reserved_bits;
     uint8_t latency_limited_layers; /* bit i: sps_max_latency_increase_plus1[i] is not 0 */
-    uint8_t extension_tools;       /* 1: an extension of later editions changes how samples are decoded */
+    uint8_t extension_tools;        /* 1: an extension of later editions changes how samples are decoded */
     uint8_t reserved2[1];
     uint32_t sequence_number; /* counts the sets that were received */
     uint8_t activated;        /* 1 once a slice has referred to the set: the fields below are valid */

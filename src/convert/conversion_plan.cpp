@@ -162,7 +162,8 @@ private:
     void change_range(int c, int depth, bool from_full, bool to_full) {
         const component_plane in = components_[c];
         if (in.depth == depth && from_full == to_full) return;
-        const bool has_neutral = model_ == yuv && c > 0 && (from_full != to_full || (!to_full && depth > in.depth));
+        const bool has_neutral =
+            model_ == yuv && c > 0 && (from_full != to_full || (!to_full && depth > in.depth));
         const auto range = [&](int bits, bool full) {
             return range_map::range{levels_of(model_, c, bits, full), bits, has_neutral};
         };
@@ -246,7 +247,8 @@ private:
             shape = {.weights = 5, .taps = from == to ? 3 : 4};
         } else {
             rows = mode == 2 ? filtered_rows::first_field : filtered_rows::second_field;
-            shape.shift = mode == 2 ? 0.25 : -0.25; // each field lies a quarter of its own rows off the middle
+            shape.shift =
+                mode == 2 ? 0.25 : -0.25; // each field lies a quarter of its own rows off the middle
         }
         change_height(c, (component.height * from + to - 1) / to, component.depth, shape, rows);
         is_smooth_[c] = true;

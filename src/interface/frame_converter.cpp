@@ -70,8 +70,8 @@ bool frame_converter::convert(const picture_frame_info& picture, const frame_rec
     const frame_descriptor source = describe_source(picture);
     // To wake a thread takes as long as to convert some ten thousand samples.
     constexpr uint32_t worth_a_thread = 1 << 18;
-    const uint64_t samples = std::max(uint64_t{source.format.width} * source.format.height,
-                                      uint64_t{out.width} * out.height);
+    const uint64_t samples =
+        std::max(uint64_t{source.format.width} * source.format.height, uint64_t{out.width} * out.height);
     const auto worth = static_cast<uint32_t>(1 + samples / worth_a_thread);
     const conversion_options options{.thread_count = pool ? std::min(pool->worker_count(), worth) : 1,
                                      .thread_pool = pool};

@@ -26,7 +26,8 @@ bool predicts_from_lost(const picture_c& picture) {
     for (uint32_t i = 0; i < segments.count(); ++i)
         for (const Segment::reference_list& list : segments[i].references)
             for (unsigned entry = 0; entry < list.count; ++entry)
-                if (!list.picture[entry] || list.picture[entry]->pool_index != list.identity[entry]) return true;
+                if (!list.picture[entry] || list.picture[entry]->pool_index != list.identity[entry])
+                    return true;
     return false;
 }
 
