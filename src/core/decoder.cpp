@@ -284,14 +284,12 @@ void decoder_c::handle_slice(bit_reader& reader, bool first_segment) {
         place_ = place::picture;
     }
 
+    const bool goes_on = place_ >= (slice_.dependent_slice_segment_flag ? place::slice : place::picture);
+    back_to(place::picture); // slice_ is another one now
     // All slices of a picture use the same PPS; with another one, even the addresses mean something else.
-    const bool fits = place_ >= (slice_.dependent_slice_segment_flag ? place::slice : place::picture) &&
-                      sets_.pps.current(slice_.slice_pic_parameter_set_id) == current_->pps &&
-                      current_->add_segment(slice_, reader.rest(), substreams_);
-    if (!fits) {
-        back_to(place::picture);
+    if (!goes_on || sets_.pps.current(slice_.slice_pic_parameter_set_id) != current_->pps ||
+        !current_->add_segment(slice_, reader.rest(), substreams_))
         return refuse_slice(HEVCIN_ERROR_SLICE);
-    }
     place_ = place::slice;
     dpb_.build_ref_pic_lists(*current_);
     current_->sei.take_all(prefix_sei_); // those between its slices

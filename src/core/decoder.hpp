@@ -17,9 +17,9 @@
 
 namespace dec_hevc_core {
 
-// A picture is complete when the first slice of the next one arrives, and only then goes to the pipeline,
-// together with that slice's reference picture set: the picture buffer first takes the complete picture in
-// and then chooses the references of the next.
+// A picture is complete when the first slice of the next one arrives, and only then goes to the pipeline. The
+// next one is named with it: the picture buffer takes the complete picture in, and then chooses the
+// references of the next.
 class decoder_c final : public i_dec_hevc {
 public:
     decoder_c(const allocator_pair& memory, const decoder_creation_record& record);

@@ -14,6 +14,17 @@ namespace {
 
 using pocs = std::vector<int>;
 
+int allocations_left = -1; // negative: all succeed
+
+void* limited_malloc(size_t size) {
+    if (allocations_left > 0) --allocations_left;
+    return allocations_left ? std::malloc(size) : nullptr;
+}
+void* limited_memory(const char* name) {
+    const bool free = !std::strcmp(name, "free");
+    return free ? reinterpret_cast<void*>(&std::free) : reinterpret_cast<void*>(&limited_malloc);
+}
+
 struct decoder_test : testing::Test {
     ~decoder_test() override { EXPECT_EQ(caught_fault_count(), 0u); }
 };
@@ -215,33 +226,40 @@ TEST_F(decoder_test, sei_messages_between_the_slices_of_a_picture) {
     EXPECT_EQ(host.sei_counts, expected);
 }
 
-// A slice of another sequence, of 14 bits and with a QP that 8 bits don't have, comes between two segments.
+// Between two segments comes a slice of another sequence, of 14 bits and with a QP that 8 bits don't have, or
+// one for which there is no memory.
 TEST_F(decoder_test, dependent_segments_go_on_with_their_own_slice) {
-    core_host host;
-    push_sets(host, {}, {{"dependent_slice_segments_enabled_flag", 1}});
-    push_unit(host, 33, write_sps({{"sps_seq_parameter_set_id", 1}, {"bit_depth_luma_minus8", 6}}));
-    push_unit(host, 34, write_pps({{"pps_pic_parameter_set_id", 1}, {"pps_seq_parameter_set_id", 1}}));
-    const auto push_slice = [&](bool first, unsigned pps, bool dependent, int qp_delta) {
-        bit_writer header;
-        header.u(2, first << 1);
-        header.ue(pps);
-        if (!first && pps == 0) header.u(1, dependent);
-        if (!first) header.u(5, 9); // slice_segment_address
-        if (!dependent) {
-            header.ue(2); // I slice
-            header.u(2, 0);
-            header.se(qp_delta);
-        }
-        stream_bytes unit = header.finish();
-        unit.insert(unit.end(), 9, 0x55);
-        push_unit(host, 20, unit);
-    };
-    push_slice(true, 0, false, 0);
-    push_slice(false, 1, false, -62);
-    push_slice(false, 0, true, 0);
-    host.finish();
-    EXPECT_EQ(host.errors[HEVCIN_ERROR_SLICE], 2u);
-    EXPECT_EQ(host.pocs, pocs{0});
+    for (const bool has_memory : {true, false}) {
+        core_host host({.threading_mode = 0}, limited_memory);
+        push_sets(host, {}, {{"dependent_slice_segments_enabled_flag", 1}});
+        push_unit(host, 33, write_sps({{"sps_seq_parameter_set_id", 1}, {"bit_depth_luma_minus8", 6}}));
+        push_unit(host, 34, write_pps({{"pps_pic_parameter_set_id", 1}, {"pps_seq_parameter_set_id", 1}}));
+        const auto push_slice = [&](bool first, unsigned pps, bool dependent, int qp_delta) {
+            bit_writer header;
+            header.u(2, first << 1);
+            header.ue(pps);
+            if (!first && pps == 0) header.u(1, dependent);
+            if (!first) header.u(5, 9); // slice_segment_address
+            if (!dependent) {
+                header.ue(2); // I slice
+                header.u(2, 0);
+                header.se(qp_delta);
+            }
+            stream_bytes unit = header.finish();
+            unit.insert(unit.end(), 9, 0x55);
+            push_unit(host, 20, unit);
+        };
+        push_slice(true, 0, false, 0);
+        push_slice(false, has_memory, false, has_memory ? -62 : 0);
+        allocations_left = has_memory ? -1 : 0;
+        push_unit(host, 38, {}); // by now the slice has been read
+        allocations_left = -1;
+        push_slice(false, 0, true, 0);
+        host.finish();
+        EXPECT_EQ(host.errors[HEVCIN_ERROR_MEMORY], has_memory ? 0u : 1u);
+        EXPECT_EQ(host.errors[HEVCIN_ERROR_SLICE], has_memory ? 2u : 1u);
+        EXPECT_EQ(host.pocs, pocs{0});
+    }
 }
 
 // An I slice and the delimiter behind it, so that it is read at once. PPS 1 has wavefronts.
@@ -262,17 +280,6 @@ void push_picture(core_host& host, uint8_t type, unsigned pps, uint8_t poc) {
     unit.push_back(0x80);
     push_unit(host, type, unit);
     push_unit(host, 35, {0x50});
-}
-
-int allocations_left = -1; // negative: all succeed
-
-void* limited_malloc(size_t size) {
-    if (allocations_left > 0) --allocations_left;
-    return allocations_left ? std::malloc(size) : nullptr;
-}
-void* limited_memory(const char* name) {
-    const bool free = !std::strcmp(name, "free");
-    return free ? reinterpret_cast<void*>(&std::free) : reinterpret_cast<void*>(&limited_malloc);
 }
 
 // A picture that needs another pipeline is lost while others wait for their output.
