@@ -104,7 +104,7 @@ void dpb_c::apply_reference_set(picture_c* picture, uint32_t decode_number) {
 
 void dpb_c::choose_references(picture_c& picture) {
     int16_t lost = 0;
-    const auto find = [&](int32_t delta, uint32_t mask, bool long_term) -> candidate {
+    const auto find = [&](int32_t delta, uint32_t mask, bool long_term) -> reference_picture {
         const uint32_t poc = static_cast<uint32_t>(picture.poc) + static_cast<uint32_t>(delta);
         // Of a lost picture with unknown MSBs, the latest that it can have been.
         const auto lost_poc = static_cast<int32_t>(picture.poc - ((picture.poc - poc) & mask));
@@ -122,25 +122,26 @@ void dpb_c::choose_references(picture_c& picture) {
         return {nearest, lost_poc, static_cast<int16_t>(max_pictures + lost++), long_term};
     };
 
-    candidate_list before, after, long_term;
+    reference_list before, after, long_term;
     const st_ref_pic_set_t& set = picture.reference_set;
     const unsigned short_terms = set.NumNegativePics + set.NumPositivePics;
     for (unsigned i = 0; i < short_terms; ++i) {
-        const candidate c = find(set.DeltaPoc[i], ~0u, false);
-        if (set.UsedByCurrPic[i]) (i < set.NumNegativePics ? before : after).add(c);
+        const reference_picture found = find(set.DeltaPoc[i], ~0u, false);
+        if (set.UsedByCurrPic[i]) (i < set.NumNegativePics ? before : after).add(found);
     }
     // The first long-term picture comes last in the record.
     const uint32_t lsb = (1u << picture.sps->log2_max_pic_order_cnt_lsb) - 1;
     for (unsigned i = set.num_entries; i-- > short_terms;) {
-        const candidate c = find(set.DeltaPoc[i], set.delta_poc_msb_present_flag[i] ? ~0u : lsb, true);
-        if (set.UsedByCurrPic[i]) long_term.add(c);
+        const reference_picture found =
+            find(set.DeltaPoc[i], set.delta_poc_msb_present_flag[i] ? ~0u : lsb, true);
+        if (set.UsedByCurrPic[i]) long_term.add(found);
     }
 
-    for (const candidate_list* part : {&before, &after, &long_term}) candidates_[0].append(*part);
-    for (const candidate_list* part : {&after, &before, &long_term}) candidates_[1].append(*part);
-    for (const candidate& c : candidates_[0]) {
-        if (c.lost()) picture.mark(picture_state::lacks_reference);
-        if (c.picture) picture.references.push_back(share(*c.picture));
+    for (const reference_list* part : {&before, &after, &long_term}) candidates_[0].append(*part);
+    for (const reference_list* part : {&after, &before, &long_term}) candidates_[1].append(*part);
+    for (const reference_picture& reference : candidates_[0]) {
+        if (reference.lost()) picture.mark(picture_state::lacks_reference);
+        if (reference.picture) picture.references.push_back(share(*reference.picture));
     }
 }
 
@@ -155,23 +156,14 @@ void dpb_c::build_ref_pic_lists(picture_c& picture) const {
     const unsigned lists = 2 - std::min<unsigned>(header.slice_type, 2);
 
     const std::lock_guard lock(mutex_);
-    for (unsigned x = 0; x < lists; ++x) {
-        const candidate_list& candidates = candidates_[x];
-        Segment::reference_list& list = segment.references[x];
-        list.count = std::min<uint8_t>(header.num_ref_idx_active[x], 16);
-        for (unsigned i = 0; i < list.count; ++i) {
-            candidate c;
-            if (candidates.count) {
-                const unsigned place =
-                    header.ref_pic_list_modification_flag[x] ? header.list_entry[x][i] : i % candidates.count;
-                if (place < candidates.count) c = candidates.entry[place];
-            }
-            list.picture[i] = c.picture;
-            list.long_term[i] = c.long_term;
-            list.identity[i] = c.identity;
-            list.poc[i] = c.poc;
+    for (unsigned x = 0; x < lists; ++x)
+        for (unsigned i = 0; i < header.num_ref_idx_active[x]; ++i) {
+            const reference_list& candidates = candidates_[x];
+            const unsigned place = header.ref_pic_list_modification_flag[x]
+                                       ? header.list_entry[x][i]
+                                       : i % std::max<unsigned>(candidates.count, 1);
+            segment.references[x].add(place < candidates.count ? candidates[place] : reference_picture{});
         }
-    }
 }
 
 void dpb_c::bump(picture_ref picture, const picture_c* next) {

@@ -55,28 +55,6 @@ public:
     void reset();
 
 private:
-    struct candidate {
-        picture_c* picture = nullptr; // null: lost, and no other is kept
-        int32_t poc = 0;              // the one that the set names
-        int16_t identity = Segment::no_picture;
-        bool long_term = false;
-
-        bool lost() const { return !picture || picture->pool_index != identity; }
-    };
-    struct candidate_list {
-        static constexpr unsigned capacity = 16;
-        std::array<candidate, capacity> entry;
-        unsigned count = 0;
-
-        void add(candidate c) {
-            if (count < capacity) entry[count++] = c;
-        }
-        void append(const candidate_list& more) {
-            for (const candidate& c : more) add(c);
-        }
-        const candidate* begin() const { return entry.data(); }
-        const candidate* end() const { return begin() + count; }
-    };
     // A reference picture. The entry stays for a while after the reference has gone: slices are read ahead of
     // decoding, and pictures that end later, but come before the one that dropped it, still count it
     // (C.5.2.2).
@@ -101,7 +79,7 @@ private:
 
     host_vector<std::unique_ptr<picture_c>> pool_;
     host_vector<kept_picture> references_;     // in decoding order
-    std::array<candidate_list, 2> candidates_; // RefPicListTemp0 and RefPicListTemp1, one pass each
+    std::array<reference_list, 2> candidates_; // RefPicListTemp0 and RefPicListTemp1, one pass each
     output_process output_;
 };
 

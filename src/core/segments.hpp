@@ -1,6 +1,7 @@
 // The slice segments of a picture and the CTBs that they cover.
 #pragma once
 
+#include "core/reference_list.hpp"
 #include "core/slice_header.hpp"
 #include "core/tiles.hpp"
 #include "hevcin_records.h"
@@ -18,20 +19,6 @@ class picture_c;
 // One slice segment, kept for as long as its picture is decoded or may be a collocated picture.
 class Segment : public CExtAllacator {
 public:
-    static constexpr int16_t no_picture = -2; // the in-loop filter takes -1 for an unused list
-
-    // RefPicList0 or RefPicList1. Another picture may stand in for one that is lost, and if there is none,
-    // `picture` is null; all else is still that of the lost one. Equal identities name the same picture, in
-    // all lists of this one; no_picture stands where the stream names none. Pictures are referenced only
-    // until this one is decoded; the other fields stay for later pictures.
-    struct reference_list {
-        uint8_t count = 0;
-        std::array<picture_c*, 16> picture{};
-        std::array<int16_t, 16> identity{};
-        std::array<int32_t, 16> poc{};
-        std::array<bool, 16> long_term{};
-    };
-
     Segment(const allocator_pair& memory, picture_c& picture);
 
     // Takes copies of the parsed header, of the slice segment data that follow it, and of where their
@@ -46,9 +33,9 @@ public:
     std::span<const uint8_t> data() const { return {data_.data(), data_size_}; }
 
     picture_c& picture;
-    slice_header_t header{};     // of a dependent slice segment: with the fields of its slice
-    uint8_t cabac_init_type = 0; // 2 - initType (9.3.2.2)
-    std::array<reference_list, 2> references;
+    slice_header_t header{};                  // of a dependent slice segment: with the fields of its slice
+    uint8_t cabac_init_type = 0;              // 2 - initType (9.3.2.2)
+    std::array<reference_list, 2> references; // RefPicList0 and RefPicList1
 
 private:
     aligned_buffer_c<uint8_t> data_;

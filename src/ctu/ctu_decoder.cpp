@@ -208,7 +208,7 @@ void BaseCtuDecoder::predict_inter_block(int x, int y, int width, int height) co
     for (unsigned list = 0; list < 2; list++) {
         const int index = motion.ref_idx[list];
         if (index < 0) continue;
-        picture_c* picture = segment_->references[list].picture[index];
+        picture_c* picture = segment_->references[list][index].picture;
         if (!picture) return replace(*ctu_, x, y, width, height); // it is missing
 
         const int mv_x = keep_near_picture(motion.x[list], x, sps.pic_width_in_luma_samples, sps.CtbSizeY);

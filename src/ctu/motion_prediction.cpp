@@ -31,15 +31,14 @@ void motion_predictor::begin_segment(const Segment& segment) {
 
     only_past_ = true;
     for (unsigned list = 0; list < lists_; ++list) {
-        const auto& references = segment.references[list];
-        only_past_ &= std::all_of(references.poc.begin(), references.poc.begin() + references.count,
-                                  [this](int32_t poc) { return poc <= poc_; });
+        const auto is_past = [this](const reference_picture& reference) { return reference.poc <= poc_; };
+        only_past_ &= std::ranges::all_of(segment.references[list], is_past);
     }
 
     collocated_ = nullptr;
     if (header.slice_temporal_mvp_enabled_flag) {
         const unsigned list = lists_ == 2 && !header.collocated_from_l0_flag;
-        collocated_ = segment.references[list].picture[header.collocated_ref_idx];
+        collocated_ = segment.references[list][header.collocated_ref_idx].picture;
     }
 }
 
@@ -67,11 +66,12 @@ void motion_predictor::prefetch_references(const prediction_block& block, const 
     for (unsigned list = 0; list < lists_; ++list) {
         const auto& references = segment_->references[list];
         const auto index = unsigned(motion.ref_idx[list]);
-        if (index >= references.count || !references.picture[index]) continue;
+        if (index >= references.count || !references[index].picture) continue;
+        const auto& planes = references[index].picture->planes;
         const int x = ctu_->luma_x + block.x + (motion.x[list] >> 2);
         const int y = ctu_->luma_y + block.y + (motion.y[list] >> 2);
-        for (const picture_plane& plane : references.picture[index]->planes) {
-            const bool chroma = &plane != references.picture[index]->planes.data();
+        for (const picture_plane& plane : planes) {
+            const bool chroma = &plane != planes.data();
             const int before = chroma ? chroma_reach.before : luma_reach.before;
             const int around = chroma ? chroma_reach.both() : luma_reach.both();
             const auto size = ptrdiff_t(plane.sample_size());
@@ -177,7 +177,7 @@ mv_field motion_predictor::merge_candidate(const prediction_block& block, unsign
         for (unsigned k = 0; k < originals * (originals - 1); ++k) {
             const mv_field &a = list[pairs[k][0]], &b = list[pairs[k][1]];
             if (a.ref_idx[0] < 0 || b.ref_idx[1] < 0) continue;
-            if (references[0].poc[a.ref_idx[0]] == references[1].poc[b.ref_idx[1]] &&
+            if (references[0][a.ref_idx[0]].poc == references[1][b.ref_idx[1]].poc &&
                 vector_of(a, 0) == vector_of(b, 1))
                 continue;
             mv_field motion;
@@ -201,7 +201,7 @@ bool motion_predictor::same_reference(const mv_field& neighbour, unsigned list, 
                                       motion_vector& out) const {
     for (const unsigned x : {list, 1 - list}) {
         const int ref_idx = neighbour.ref_idx[x];
-        if (ref_idx < 0 || segment_->references[x].poc[ref_idx] != poc) continue;
+        if (ref_idx < 0 || segment_->references[x][ref_idx].poc != poc) continue;
         out = vector_of(neighbour, x);
         return true;
     }
@@ -211,14 +211,14 @@ bool motion_predictor::same_reference(const mv_field& neighbour, unsigned list, 
 // Any vector, scaled to the distance of the picture in question.
 bool motion_predictor::any_reference(const mv_field& neighbour, unsigned list, int ref_idx,
                                      motion_vector& out) const {
-    const bool long_term = segment_->references[list].long_term[ref_idx];
+    const bool long_term = segment_->references[list][ref_idx].long_term;
     for (const unsigned x : {list, 1 - list}) {
         const int other = neighbour.ref_idx[x];
-        if (other < 0 || segment_->references[x].long_term[other] != long_term) continue;
+        if (other < 0 || segment_->references[x][other].long_term != long_term) continue;
         out = vector_of(neighbour, x);
         if (!long_term)
-            out = scale(out, poc_distance(poc_, segment_->references[list].poc[ref_idx]),
-                        poc_distance(poc_, segment_->references[x].poc[other]));
+            out = scale(out, poc_distance(poc_, segment_->references[list][ref_idx].poc),
+                        poc_distance(poc_, segment_->references[x][other].poc));
         return true;
     }
     return false;
@@ -226,7 +226,7 @@ bool motion_predictor::any_reference(const mv_field& neighbour, unsigned list, i
 
 motion_vector motion_predictor::predict(const prediction_block& block, unsigned list, int ref_idx,
                                         unsigned mvp_flag) const {
-    const int32_t poc = segment_->references[list].poc[ref_idx];
+    const int32_t poc = segment_->references[list][ref_idx].poc;
     const int left = block.x - 1, above = block.y - 1;
     const mv_field &a0 = below_left(block), &a1 = at(left, block.y + block.height - 1);
 
@@ -287,14 +287,12 @@ bool motion_predictor::collocated_vector(const collocated_block& from, unsigned 
     else if (motion.ref_idx[1] >= 0)
         x = only_past_ ? list : segment_->header.collocated_from_l0_flag;
 
-    const auto& theirs = from.segment->references[x];
-    const auto& ours = segment_->references[list];
-    const int other = motion.ref_idx[x];
-    if (theirs.long_term[other] != ours.long_term[ref_idx]) return false;
+    const reference_picture& theirs = from.segment->references[x][motion.ref_idx[x]];
+    const reference_picture& ours = segment_->references[list][ref_idx];
+    if (theirs.long_term != ours.long_term) return false;
     out = vector_of(motion, x);
-    if (!ours.long_term[ref_idx])
-        out = scale(out, poc_distance(poc_, ours.poc[ref_idx]),
-                    poc_distance(collocated_->poc, theirs.poc[other]));
+    if (!ours.long_term)
+        out = scale(out, poc_distance(poc_, ours.poc), poc_distance(collocated_->poc, theirs.poc));
     return true;
 }
 

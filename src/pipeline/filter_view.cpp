@@ -1,5 +1,7 @@
 #include "pipeline/filter_view.hpp"
 
+#include <algorithm>
+
 namespace hevc::decoder::pipeline {
 
 using namespace dec_hevc_core;
@@ -8,11 +10,15 @@ namespace {
 
 Filter::filter_slice describe_slice(const Segment& first) {
     const slice_header_t& h = first.header;
-    return {!h.slice_deblocking_filter_disabled_flag,
-            h.slice_loop_filter_across_slices_enabled_flag != 0,
-            h.slice_beta_offset,
-            h.slice_tc_offset,
-            {first.references[0].identity, first.references[1].identity}};
+    Filter::filter_slice slice{!h.slice_deblocking_filter_disabled_flag,
+                               h.slice_loop_filter_across_slices_enabled_flag != 0,
+                               h.slice_beta_offset,
+                               h.slice_tc_offset,
+                               {}};
+    for (unsigned x = 0; x < 2; ++x)
+        std::ranges::transform(first.references[x].entry, slice.references[x].begin(),
+                               &reference_picture::identity);
+    return slice;
 }
 
 } // namespace

@@ -2,6 +2,8 @@
 
 #include "core/decoder.hpp"
 
+#include <algorithm>
+
 namespace hevc::decoder::pipeline {
 
 using namespace dec_hevc_core;
@@ -24,10 +26,8 @@ bool predicts_from_lost(const picture_c& picture) {
     if (!picture.is(picture_state::lacks_reference)) return false;
     const Segments& segments = picture.tree->segments;
     for (uint32_t i = 0; i < segments.count(); ++i)
-        for (const Segment::reference_list& list : segments[i].references)
-            for (unsigned entry = 0; entry < list.count; ++entry)
-                if (!list.picture[entry] || list.picture[entry]->pool_index != list.identity[entry])
-                    return true;
+        for (const reference_list& list : segments[i].references)
+            if (std::ranges::any_of(list, &reference_picture::lost)) return true;
     return false;
 }
 
