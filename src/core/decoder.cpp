@@ -136,7 +136,7 @@ uint32_t decoder_c::decode(const uint8_t* data, size_t size, uint32_t& status) {
 
     // One picture goes out for each that begins. Where more wait, all behind them would be late for ever. The
     // host gets to see it before the next one, whatever its callback answers.
-    if (dpb_.waiting_outputs() > 1 && deliver_output()) return 0;
+    if (dpb_.due_outputs() > 1 && deliver_output()) return 0;
 
     const std::span<const uint8_t> input(data, std::min<size_t>(size, UINT32_MAX));
     size_t taken = 0;

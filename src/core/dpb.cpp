@@ -166,7 +166,7 @@ void dpb_c::build_ref_pic_lists(picture_c& picture) const {
         }
 }
 
-void dpb_c::bump(picture_ref picture, const picture_c* next) {
+void dpb_c::take_decoded(picture_ref picture, const picture_c* next) {
     const std::lock_guard lock(mutex_);
     picture->references.clear();
     const uint32_t decode_number = picture->decode_number;
@@ -197,7 +197,7 @@ picture_ref dpb_c::pop_output() {
     return output_.take();
 }
 
-size_t dpb_c::waiting_outputs() const {
+size_t dpb_c::due_outputs() const {
     const std::lock_guard lock(mutex_);
     return output_.due();
 }

@@ -1,4 +1,4 @@
-// The decoded picture buffer: which pictures are kept for reference, and when each goes to the host.
+// The decoded picture buffer: owns all pictures, and says which are kept for reference.
 #pragma once
 
 #include "core/output_process.hpp"
@@ -31,15 +31,15 @@ public:
     // RefPicList0 and RefPicList1 for the newest slice segment of that next picture (8.3.4).
     void build_ref_pic_lists(picture_c& picture) const;
 
-    // Takes a decoded picture to wait for its output, and puts out what is due before the next one is decoded
-    // (C.5.2). Pictures come in decoding order; null stands for the end of the stream.
-    void bump(picture_ref picture, const picture_c* next);
+    // Gives a decoded picture to the output process, which then says what is due before the next one is
+    // decoded (C.5.2). Pictures come in decoding order; null stands for the end of the stream.
+    void take_decoded(picture_ref picture, const picture_c* next);
 
-    // Puts out all that wait.
+    // All that wait are due.
     void flush_output();
-    // The next picture for the host, or null.
+    // The next picture that is due for the host, or null.
     picture_ref pop_output();
-    size_t waiting_outputs() const;
+    size_t due_outputs() const;
     // Drops every picture on its way to the host.
     void clear_output();
 

@@ -7,7 +7,7 @@
 
 namespace dec_hevc_core {
 
-// Pictures come in decoding order and wait until they are due. The picture buffer owns this, and its lock.
+// Pictures come in decoding order and wait until they are due. The picture buffer owns this and locks it.
 class output_process {
 public:
     explicit output_process(const allocator_pair& memory);

@@ -67,7 +67,7 @@ void finish_picture(picture_ref picture, const picture_c* next) {
     }
     picture->end_decoding();
     if (picture->tree) decoder.callbacks().on_picture_decoded(*picture);
-    decoder.dpb().bump(std::move(picture), next);
+    decoder.dpb().take_decoded(std::move(picture), next);
 }
 
 } // namespace hevc::decoder::pipeline
