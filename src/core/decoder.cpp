@@ -102,7 +102,7 @@ void decoder_c::reset() {
 
 void decoder_c::flush(bool discard) {
     if (current_) {
-        if (discard) current_->mark(picture_state::skipped | picture_state::not_output);
+        if (discard) current_->skip();
         submit_picture(nullptr);
     }
     if (pipeline_) pipeline_->wait_idle();
@@ -330,7 +330,7 @@ bool decoder_c::begin_picture() {
     const uint32_t number = decode_counter_++;
     // A picture without memory is skipped, like others: the references that it drops make room for the next.
     const bool has_memory = has_memory_for([&] { next->prepare(slice_, number); });
-    if (!has_memory) next->mark(picture_state::skipped | picture_state::not_output);
+    if (!has_memory) next->skip();
     next->sei.swap(sei);
     if (!slice_.pic_output_flag) next->mark(picture_state::not_output);
     const bool no_rasl_output = is_irap(type) && has_no_rasl_output(*next);
@@ -381,8 +381,7 @@ bool decoder_c::has_no_rasl_output(const picture_c& irap) const {
 }
 
 bool decoder_c::submit_picture(picture_c* next) {
-    picture_c& picture = *current_;
-    if (should_skip(picture)) picture.mark(picture_state::skipped | picture_state::not_output);
+    if (should_skip(*current_)) current_->skip();
     return pipeline_->decode_picture(std::move(current_), next);
 }
 

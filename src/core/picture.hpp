@@ -23,7 +23,7 @@ class decoder_c;
 // Bits of picture_c::state.
 namespace picture_state {
 enum : uint32_t {
-    skipped = 0x4, // never decoded, and not put out either
+    skipped = 0x4, // never decoded
     not_output = 0x8,
     lacks_reference = 0x10, // it predicts from a picture that is lost
     damaged = 0x40,         // parts of it, or of what it predicts from, are lost
@@ -88,6 +88,7 @@ public:
 
     bool is(uint32_t bits) const { return (state.load(std::memory_order_acquire) & bits) != 0; }
     void mark(uint32_t bits) { state.fetch_or(bits, std::memory_order_acq_rel); }
+    void skip() { mark(picture_state::skipped | picture_state::not_output); }
 
     decoder_c& decoder;
     const uint8_t pool_index; // also its identity among the pictures alive
