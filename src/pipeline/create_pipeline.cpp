@@ -22,6 +22,17 @@ type choose_type(const picture_c& picture) {
     return division | threading | (settings.pipeline_variant ? type::leave_undecoded : type::decode);
 }
 
+picture_division division_of(type type) {
+    switch (type & type::division) {
+    case type::tiles:
+        return picture_division::tiles;
+    case type::wavefront:
+        return picture_division::wavefront;
+    default:
+        return picture_division::plain;
+    }
+}
+
 std::unique_ptr<queue> create_pipeline(const picture_c& first) {
     const allocator_pair& memory = first.memory();
     const type asked = choose_type(first);

@@ -8,17 +8,6 @@ namespace hevc::decoder::pipeline {
 
 using namespace dec_hevc_core;
 
-picture_division division_of(type type) {
-    switch (type & type::division) {
-    case type::tiles:
-        return picture_division::tiles;
-    case type::wavefront:
-        return picture_division::wavefront;
-    default:
-        return picture_division::plain;
-    }
-}
-
 namespace {
 
 // A reference picture set can name pictures that no slice predicts from: in intra pictures it often does.

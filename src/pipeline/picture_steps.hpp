@@ -3,13 +3,9 @@
 
 #include "core/picture.hpp"
 #include "core/pipeline_queue.hpp"
-#include "ctu/segment_start.hpp"
 #include "pipeline/picture_regions.hpp"
-#include "pipeline/pipeline_type.hpp"
 
 namespace hevc::decoder::pipeline {
-
-dec_hevc_core::picture_division division_of(type type);
 
 // On the decoder's thread: reports the picture, enters it in the picture buffer and cuts it into regions. One
 // that is skipped, or finds no memory, has none, but has to be finished like all others. True when it is the

@@ -1,6 +1,8 @@
 // Which pipeline a picture takes.
 #pragma once
 
+#include "ctu/segment_start.hpp"
+
 #include <cstdint>
 
 namespace dec_hevc_core {
@@ -30,5 +32,6 @@ constexpr type operator&(type a, type b) { return type(uint32_t(a) & uint32_t(b)
 
 // The pipeline that the decoder's settings ask for with the parameter sets of this picture.
 type choose_type(const dec_hevc_core::picture_c& picture);
+dec_hevc_core::picture_division division_of(type type);
 
 } // namespace hevc::decoder::pipeline
