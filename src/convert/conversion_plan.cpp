@@ -43,6 +43,9 @@ public:
           model_(source.layout.model),
           full_range_(is_full_range(source)),
           wants_full_range_(is_full_range(destination)),
+          takes_one_field_(options.vertical_chroma_mode > 1),
+          alike_rows_(source.progressive || takes_one_field_ ? filtered_rows::all
+                                                             : filtered_rows::same_field),
           // X'Y'Z' has no colours of its own choice.
           colour_(model_ == xyz ? destination.colour : source.colour),
           wanted_colour_(format_.model == xyz ? source.colour : destination.colour) {
@@ -75,6 +78,7 @@ public:
 
         // Where the format has more samples.
         change_subsampling(std::greater(), wants_new_colours() || has_oblong_chroma());
+        if (takes_one_field_) smooth();
         if (wants_new_colours() && !change_colours()) return false;
         if (!change_luma()) return false;
         if (model_ != format_.model && !can_pack()) {
@@ -83,7 +87,7 @@ public:
         }
         change_subsampling(std::less(), false); // where there are fewer
         resize();
-        if (options_.field_swap) for_each([&](int c) { swap_fields(c); });
+        if (options_.field_swap && !takes_one_field_) for_each([&](int c) { swap_fields(c); });
         smooth();
         set_range(format_.depth, wants_full_range_);
         return pack();
@@ -234,24 +238,24 @@ private:
         return ratio * siting(destination_) - siting(source_) - centred;
     }
 
-    // Changes the factor by which a component has fewer rows. The options may have all components pass here.
+    // Changes the factor by which a component has fewer rows. The options for chroma may have all components
+    // pass here, but change each only once.
     void filter_vertically(int c, uint8_t to) {
         component_plane& component = components_[c];
         const uint8_t from = std::exchange(component.subsampling.y, to);
-        const uint32_t mode = options_.vertical_chroma_mode;
         filter_shape shape{.weights = options_.resample_filter};
-        filtered_rows rows = source_.progressive ? filtered_rows::all : filtered_rows::same_field;
+        filtered_rows rows = alike_rows_;
+        const uint32_t mode = std::exchange(is_smooth_[c], true) ? 0 : options_.vertical_chroma_mode;
         if (mode == 0) {
             shape = chroma_filter(c, from, to, &sample_siting::y);
         } else if (mode == 1) {
             shape = {.weights = 5, .taps = from == to ? 3 : 4};
         } else {
-            rows = mode == 2 ? filtered_rows::first_field : filtered_rows::second_field;
-            shape.shift =
-                mode == 2 ? 0.25 : -0.25; // each field lies a quarter of its own rows off the middle
+            const bool first = mode == 2;
+            rows = first != options_.field_swap ? filtered_rows::first_field : filtered_rows::second_field;
+            shape.shift = first ? 0.25 : -0.25; // from the middle of both fields, in rows of one
         }
         change_height(c, (component.height * from + to - 1) / to, component.depth, shape, rows);
-        is_smooth_[c] = true;
     }
     void smooth() {
         if (options_.vertical_chroma_mode == 0) return;
@@ -278,9 +282,7 @@ private:
         for_each([&](int c) {
             const int to = int(destination_.height) / components_[c].subsampling.y;
             if (components_[c].height == to) return;
-            const bool has_fields = !source_.progressive || options_.vertical_chroma_mode > 1;
-            change_height(c, to, 8, {.weights = options_.resample_filter},
-                          has_fields ? filtered_rows::same_field : filtered_rows::all);
+            change_height(c, to, 8, {.weights = options_.resample_filter}, alike_rows_);
         });
         if (shrinks) change_widths();
     }
@@ -472,6 +474,8 @@ private:
     colour_model model_;
     bool full_range_;
     const bool wants_full_range_;
+    const bool takes_one_field_;     // by the options, before anything else looks at more than one row
+    const filtered_rows alike_rows_; // may be mixed
     colour_description colour_;
     const colour_description wanted_colour_;
     std::array<component_plane, 3> components_;

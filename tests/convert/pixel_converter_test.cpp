@@ -99,7 +99,8 @@ TEST(PixelConverter, DoesWhatItsOptionsSay) {
         return [=](int c, int x, int y) { return c ? 128 : all(values, vertical)(c, x, y); };
     };
     const auto step = [](int at) { return at < 4 ? 100 : 200; };
-    const samples dots{100, 200}, ramp{0, 10, 20, 30, 40, 50, 60, 70, 80, 90, 100, 110, 120, 130, 140, 150};
+    const samples dots{100, 200}, field{0, 250, 20, 250, 40, 250, 60, 250, 80, 250},
+        ramp{0, 10, 20, 30, 40, 50, 60, 70, 80, 90, 100, 110, 120, 130, 140, 150};
     const struct {
         const char* what;
         planar_picture::rule source; // I444, 16x16
@@ -142,6 +143,25 @@ TEST(PixelConverter, DoesWhatItsOptionsSay) {
         {"smoothing", all(dots, down), "I444", {125, 150, 150}, {.vertical_chroma_mode = 1}, 0, down},
         {"first field", all(dots, down), "I444", samples(16, 100), {.vertical_chroma_mode = 2}, 2, down},
         {"second field", all(dots, down), "I444", samples(16, 200), {.vertical_chroma_mode = 3}, 0, down},
+        {"a field's place", all(field, down), "I420", {0, 9, 20, 30}, {.vertical_chroma_mode = 2}, 0, down},
+        {"half its height",
+         all(field, down),
+         "I444",
+         {4, 25, 45},
+         {.vertical_chroma_mode = 2},
+         1,
+         down,
+         full,
+         full,
+         16,
+         8},
+        {"a field that was swapped",
+         all(field, down),
+         "I444",
+         {0, 0, 9, 20},
+         {.field_swap = true, .vertical_chroma_mode = 3},
+         2,
+         down},
         {"brightness", luma({100, 250, 0}), "I420", {163, 255, 63}, {.brightness = 50}},
         {"less than none", luma({100, 250, 0}), "I420", {0, 123, 0}, {.brightness = -101}},
         {"sharpness",
