@@ -90,7 +90,9 @@ pixel_converter_c::~pixel_converter_c() = default;
 conversion_result pixel_converter_c::run(const frame_descriptor& destination, const frame_descriptor& source,
                                          const conversion_options& options) noexcept {
     const nearest_rounding rounding; // for the plan, too
+    const format_layout& made = destination.format.layout;
     if (!is_sound(destination) || !is_sound(source) || options.dci_luminance_mode != 0 ||
+        made.chroma_depth != made.depth || // as many bits for all is what a plan ends with
         (source.format.progressive && !destination.format.progressive))
         return conversion_result::refused;
 

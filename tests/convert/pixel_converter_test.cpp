@@ -403,6 +403,8 @@ TEST(PixelConverter, RefusesWhatMakesNoSense) {
         {"short chroma stride", "I420", "NV12", [](request& r) { r.out.strides[1] = 47; }},
         {"short stride of a begun group", "I420", "v210",
          [](request& r) { r.out.format.width = 44, r.out.strides[0] = 127; }},
+        {"fewer bits for chroma than for luma", "X010", "X010",
+         [](request& r) { r.out.format.layout = decoded(48, 16, 1, 10, 8).layout; }},
         {"no width", "I420", "BGRA", [](request& r) { r.out.format.width = 0; }},
         {"no height", "I420", "BGRA", [](request& r) { r.in.format.height = 0; }},
         {"too wide", "I420", "GRAY", [](request& r) { r.out.format.width = r.out.strides[0] = 0x7FFFFFFE; }},
