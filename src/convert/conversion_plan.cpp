@@ -166,6 +166,7 @@ private:
     void change_range(int c, int depth, bool from_full, bool to_full) {
         const component_plane in = components_[c];
         if (in.depth == depth && from_full == to_full) return;
+        // Other maps leave neutral chroma neutral without being told.
         const bool has_neutral =
             model_ == yuv && c > 0 && (from_full != to_full || (!to_full && depth > in.depth));
         const auto range = [&](int bits, bool full) {

@@ -189,6 +189,44 @@ TEST(PixelConverter, DoesWhatItsOptionsSay) {
     }
 }
 
+TEST(PixelConverter, GivesNoColourToGrey) {
+    const auto as = [](const char* fourcc, uint32_t width, uint32_t height) {
+        return picture_format{.layout = find_format(fourcc)->layout, .width = width, .height = height};
+    };
+    picture_format limited = as("I420", 8, 8), odd = as("GRAY", 5, 5);
+    limited.full_range = false;
+    odd.colour.matrix_code = 1;
+    const struct {
+        const char* what;
+        picture_format from;
+        const char* to;
+        conversion_options options{};
+    } cases[]{
+        {"more bits", limited, "R30P"},
+        {"smoothing", as("X010", 8, 8), "BGRA", {.vertical_chroma_mode = 1}},
+        {"chroma that is not there", odd, "I420"},
+    };
+    const allocator_pair used_memory{[](size_t size) { return std::memset(std::malloc(size), 0xA5, size); },
+                                     std::free};
+    for (const auto& c : cases) {
+        const int neutral = 1 << (c.from.layout.depth - 1);
+        const planar_picture source(
+            c.from, [=](int component, int x, int y) { return component ? neutral : 40 + 9 * x + 17 * y; });
+        const host_format& format = format_of(c.to);
+        host_picture host(format, 8, 8);
+        frame_descriptor out = host.describe();
+        out.format.full_range = c.from.full_range;
+        pixel_converter_c converter(used_memory);
+        ASSERT_EQ(converter.run(out, source, c.options), conversion_result::done) << c.what;
+        for (int y = 0; y < 4; ++y)
+            for (int x = 0; x < 4; ++x) {
+                const double grey = format.model == colour_model::rgb ? host.component(0, x, y) : 128;
+                EXPECT_EQ(host.component(1, x, y), grey) << c.what << " at " << x << "," << y;
+                EXPECT_EQ(host.component(2, x, y), grey) << c.what << " at " << x << "," << y;
+            }
+    }
+}
+
 // Filters look at the rows above and below a part as in the whole picture, and columns beside it belong to
 // it.
 TEST(PixelConverter, UsesTheMarginsOfAPart) {
