@@ -151,6 +151,12 @@ uint32_t decoder_c::decode(const uint8_t* data, size_t size, uint32_t& status) {
         stream_position_ += count;
         if (collector_.complete()) handle_unit(status);
     }
+    // Some hosts look for a picture only where bytes are left to push.
+    if (stop_for_output_ && taken == input.size()) {
+        collector_.expect_start_code_end();
+        --taken;
+        --stream_position_;
+    }
     return static_cast<uint32_t>(taken);
 }
 

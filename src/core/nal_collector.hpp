@@ -34,6 +34,8 @@ public:
 
     // Makes room for the next unit.
     void next_unit();
+    // The last byte of the start code in front of it will come again.
+    void expect_start_code_end() { zeros_ = 2; }
     // Forgets a unit whose end has not come. Right behind a start code there is none, and the next one
     // counts.
     void drop_partial_unit() {

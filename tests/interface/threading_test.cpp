@@ -46,7 +46,59 @@ void seek_about(const std::vector<uint8_t>& data, const std::vector<luma_rows>& 
     }
 }
 
+// The POCs of the pictures that a host gets which pushes a stream in these pieces. Some look at the status
+// word only when a push leaves bytes over.
+std::vector<int> pictures_of(host& host, const std::vector<stream_bytes>& pieces, bool looks_always) {
+    std::vector<int> pictures;
+    const auto look = [&] {
+        if (host.command(CMD_GET_STATUS) & HEVCIN_STATUS_PICTURE)
+            pictures.push_back(host.get<picture_info>(CMD_GET_PIC_INFO)->poc);
+        host.command(CMD_GET_AND_CLEAR_STATUS);
+    };
+    for (const stream_bytes& piece : pieces)
+        for (size_t at = 0; at < piece.size();) {
+            at += host.stream->push(host.stream, piece.data() + at, uint32_t(piece.size() - at));
+            if (looks_always || at < piece.size()) look();
+        }
+    while (host.stream->push(host.stream, nullptr, 0)) look();
+    return pictures;
+}
+
 } // namespace
+
+TEST(threading, loses_no_picture) {
+    const get_rc_t goes_on = [](const char* name) -> void* {
+        const host_callback_t callback = [](const void*, void*) { return 0; };
+        const bool is_callback = std::strstr(name, "_callback") && std::strcmp(name, "error_callback");
+        return is_callback ? reinterpret_cast<void*>(callback) : nullptr;
+    };
+    std::vector<stream_bytes> whole{read_stream("landscape.hevc")}, pictures(1), to_start_codes(1);
+    for (const stream_bytes& unit : units_of("landscape.hevc")) {
+        if (starts_picture(unit)) pictures.emplace_back();
+        pictures.back().insert(pictures.back().end(), unit.begin(), unit.end());
+        to_start_codes.back().insert(to_start_codes.back().end(), unit.begin(), unit.begin() + 3);
+        to_start_codes.emplace_back(unit.begin() + 3, unit.end());
+    }
+    const struct {
+        const char* name;
+        get_rc_t services;
+        const std::vector<stream_bytes>& pieces;
+        bool looks_always;
+    } cases[] = {
+        {"a picture for each push, and callbacks that let it go on", goes_on, pictures, true},
+        {"pieces that end with a start code", nullptr, to_start_codes, false},
+    };
+    host plain;
+    start(plain, HEVCIN_THREADING_OFF, 1);
+    const auto expected = pictures_of(plain, whole, true);
+    EXPECT_EQ(expected.size(), 75u);
+    for (const auto& c : cases)
+        for (const uint32_t threading : all_threadings) {
+            host host(c.services);
+            start(host, threading, 8);
+            EXPECT_EQ(pictures_of(host, c.pieces, c.looks_always), expected) << c.name << ", " << threading;
+        }
+}
 
 TEST(threading, lets_decoders_run_side_by_side_and_seek) {
     std::vector<std::thread> hosts;
