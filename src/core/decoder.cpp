@@ -244,7 +244,7 @@ bool decoder_c::store_vps(bit_reader& reader) {
         if (explain_refused_vps(print_, start)) sets_.refused_vps |= 1 << start.read_bits(4);
         return false;
     }
-    note(callbacks_->on_vps(*sets_.vps.last_stored()));
+    note(callbacks_->on_vps(sets_.vps.show_last_stored()));
     return true;
 }
 
@@ -256,7 +256,7 @@ bool decoder_c::store_sps(bit_reader& reader) {
         return false;
     }
     collector_.expect_pictures(uint32_t{sps.pic_width_in_luma_samples} * sps.pic_height_in_luma_samples);
-    note(callbacks_->on_sps(sps));
+    note(callbacks_->on_sps(sets_.sps.show_last_stored()));
     return true;
 }
 
@@ -267,7 +267,7 @@ bool decoder_c::store_pps(bit_reader& reader) {
         sets_.pps.drop_last_stored();
         return false;
     }
-    note(callbacks_->on_pps(pps));
+    note(callbacks_->on_pps(sets_.pps.show_last_stored()));
     return true;
 }
 

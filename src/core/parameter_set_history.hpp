@@ -12,8 +12,8 @@
 
 namespace dec_hevc_core {
 
-// Besides one set for each id, every picture can hold an older one. Use counts change atomically; everything
-// else is for the thread that parses.
+// Besides one set for each id, every picture can hold an older one, and hosts look at one. Use counts change
+// atomically; everything else is for the thread that parses.
 template <class Set, unsigned Ids> class parameter_set_history_c {
 public:
     explicit parameter_set_history_c(const allocator_pair& memory) : memory_(memory) {}
@@ -30,6 +30,10 @@ public:
     Set* current(unsigned id) const { return id < Ids ? current_[id] : nullptr; }
     // The set received last; null once it has been dropped.
     const Set* last_stored() const { return current_[last_id_]; }
+
+    // The same, for the host: it may look at this set until it gets another one, whatever is stored and
+    // dropped meanwhile.
+    const Set& show_last_stored() { return *(shown_ = last_stored()); }
 
     // A picture holds the sets that it is decoded with.
     void hold(const Set& set) { uses(set).fetch_add(1, std::memory_order_relaxed); }
@@ -79,7 +83,7 @@ private:
                 entry = static_cast<Set*>(memory_.allocate(sizeof(Set)));
                 entry->use_count = 0;
             }
-            if (uses(*entry).load(std::memory_order_acquire) == 0) return entry;
+            if (entry != shown_ && uses(*entry).load(std::memory_order_acquire) == 0) return entry;
         }
         return nullptr;
     }
@@ -92,8 +96,9 @@ private:
     allocator_pair memory_;
     uint32_t sequence_counter_ = 0;
     std::array<Set*, Ids> current_{};
-    std::array<Set*, Ids + max_pictures> entries_{}; // made when first needed
-    uint8_t last_id_ = 0;                            // of the set received last
+    std::array<Set*, Ids + max_pictures + 1> entries_{}; // made when first needed
+    const Set* shown_ = nullptr;
+    uint8_t last_id_ = 0; // of the set received last
 };
 
 template <class Set> using parameter_set_store_t = parameter_set_history_c<Set, 16>;

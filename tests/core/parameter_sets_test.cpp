@@ -439,6 +439,8 @@ TEST_F(parameter_sets_test, pictures_keep_the_sets_they_hold) {
     EXPECT_EQ(first.pic_width_in_luma_samples, 416);
     sets.sps.release(first);
 
+    ASSERT_TRUE(vps());
+    sets.vps.show_last_stored(); // and the host its own
     int stored = 0;
     while (vps()) sets.vps.hold(*sets.vps.current(0)), ++stored;
     EXPECT_EQ(stored, 16 + 146);

@@ -393,6 +393,29 @@ TEST(information, tells_aspect_rate_and_fields) {
     EXPECT_EQ(host.get<picture_info>(CMD_GET_PIC_INFO_EX)->progressive, 1u);
 }
 
+// Refused ones come in between, and take the places of those that the host looks at.
+TEST(information, is_of_the_parameter_sets_accepted_last) {
+    const auto sets = units_of("encoder_fade.hevc");
+    stream_units refused = units_of("inter_weighted_p.hevc");
+    std::erase_if(refused, [](const stream_bytes& unit) { return type_of(unit) != 33; });
+    refused[0][6] |= 0x40;                                                        // general_profile_space
+    refused.push_back({0, 0, 1, 34 << 1, 1, 0xC0, 0x71, 0x87, 0xE1, 0x20, 0, 0}); // tiles and wavefronts
+    host host(find_reasons);
+    const auto push = [&](const stream_bytes& data) {
+        for (size_t at = 0; at < data.size(); host.command(CMD_GET_AND_CLEAR_STATUS))
+            at += host.stream->push(host.stream, data.data() + at, uint32_t(data.size() - at));
+    };
+    push(joined({sets.begin(), sets.begin() + 3}));
+    reasons.clear();
+    for (int i = 0; i < 3; ++i) push(joined(refused));
+    push({0, 0, 1});
+    EXPECT_NE(reasons.find("SPS contains"), std::string::npos);
+    EXPECT_NE(reasons.find("PPS contains"), std::string::npos);
+    EXPECT_EQ(host.get<sequence_info>(CMD_GET_SEQ_INFO)->width, 96u);
+    EXPECT_EQ(host.get<sps_t>(CMD_GET_SPS)->profile_tier_level.general.profile_space, 0);
+    EXPECT_EQ(host.get<pps_t>(CMD_GET_PPS)->tiles_enabled_flag, 0);
+}
+
 TEST(user_data, comes_back_with_the_picture) {
     host host;
     host.command(CMD_START);
