@@ -30,8 +30,11 @@ void fill_defaults(void* buf) {
 
 } // namespace
 
+// On threads of the decoder there is none: the host's may let go of it meanwhile.
+i_picture* hevc_dec_wrapper::held() const { return stream_use::is_on_worker(*this) ? nullptr : held_.get(); }
+
 const picture_frame_info* hevc_dec_wrapper::held_frame() const {
-    return held_ ? &held_->get_frame_info() : nullptr;
+    return held() ? &held()->get_frame_info() : nullptr;
 }
 
 hevc_dec_wrapper::visible_sets hevc_dec_wrapper::current_sets() const {
@@ -47,7 +50,6 @@ uint32_t hevc_dec_wrapper::get_frame(frame_record& out) {
         remember_native_frame(out);
         return done;
     }
-    if (stream_use::is_on_worker(*this)) return HEVCIN_COMMAND_FAILED; // the converter may be in use
     return converter_.convert(*frame, out, wants_band_, decoder_->get_thread_pool()) ? done
                                                                                      : HEVCIN_COMMAND_FAILED;
 }
@@ -64,7 +66,7 @@ const picture_info* hevc_dec_wrapper::held_picture(bool details) {
     const picture_frame_info* frame = held_frame();
     if (!frame) return nullptr;
     describe_picture(*frame, picture_info_);
-    if (details) describe_picture_details(*frame, held_->get_sei_messages(), picture_info_);
+    if (details) describe_picture_details(*frame, held()->get_sei_messages(), picture_info_);
     return &picture_info_;
 }
 
@@ -75,7 +77,7 @@ uint32_t hevc_dec_wrapper::command(uint32_t code, uint32_t value, void* buf, uin
                    : HEVCIN_COMMAND_FAILED;
     };
     const auto give_user_data = [&](user_data_kind kind) {
-        const std::span<const uint8_t> data = held_->take_user_data(kind);
+        const std::span<const uint8_t> data = held()->take_user_data(kind);
         return data.empty() ? HEVCIN_COMMAND_NOTHING : give(data.data(), buf, sizeof(void*));
     };
 
@@ -144,9 +146,9 @@ uint32_t hevc_dec_wrapper::command(uint32_t code, uint32_t value, void* buf, uin
         return buf ? get_frame(*static_cast<frame_record*>(buf)) : HEVCIN_COMMAND_FAILED;
     case CMD_GET_SEI: {
         if (!buf) return HEVCIN_COMMAND_FAILED;
-        if (!held_) return HEVCIN_COMMAND_NOTHING;
+        if (!held()) return HEVCIN_COMMAND_NOTHING;
         auto& messages = *static_cast<sei_message_list*>(buf);
-        messages = held_->get_sei_messages();
+        messages = held()->get_sei_messages();
         return messages.count ? done : HEVCIN_COMMAND_NOTHING;
     }
 
@@ -155,10 +157,10 @@ uint32_t hevc_dec_wrapper::command(uint32_t code, uint32_t value, void* buf, uin
     case CMD_ADD_USER_DATA2:
         return add_user_data(user_data_kind::identified);
     case CMD_GET_USER_DATA:
-        return buf && held_ ? give_user_data(user_data_kind::plain) : HEVCIN_COMMAND_FAILED;
+        return buf && held() ? give_user_data(user_data_kind::plain) : HEVCIN_COMMAND_FAILED;
     case CMD_GET_USER_DATA2:
         if (!buf) return HEVCIN_COMMAND_FAILED;
-        return held_ ? give_user_data(user_data_kind::identified) : HEVCIN_COMMAND_NOTHING;
+        return held() ? give_user_data(user_data_kind::identified) : HEVCIN_COMMAND_NOTHING;
 
     case CMD_GET_DEFAULTS:
         if (!buf || size != sizeof(host_defaults)) return HEVCIN_COMMAND_FAILED;

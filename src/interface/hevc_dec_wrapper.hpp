@@ -85,6 +85,7 @@ private:
     bool may_go_on();
     bool start();
     void set_started(bool started);
+    dec_hevc_core::i_picture* held() const;
     const picture_frame_info* held_frame() const;
     visible_sets current_sets() const;
     uint32_t get_frame(frame_record& out);

@@ -478,6 +478,37 @@ TEST(callbacks, may_throw) {
     }
 }
 
+// They get none on threads of the decoder: the host's may let go of it, or have it converted, meanwhile.
+TEST(callbacks, may_ask_for_the_held_picture) {
+    static host* calling;
+    static const auto ask = [] {
+        static thread_local uint8_t samples[640 * 360 * 4];
+        frame_record copy{};
+        copy.width = 640;
+        copy.height = 360;
+        copy.fourcc = fourcc("BGRA");
+        copy.planes[0] = samples;
+        copy.strides[0] = 4 * copy.width;
+        calling->get<picture_info>(CMD_GET_PIC_INFO_EX);
+        return calling->command(CMD_GET_FRAME, 0, &copy, sizeof copy);
+    };
+    const auto services = [](const char* name) -> void* {
+        const host_callback_t callback = [](const void*, void*) { return ask(), 1; };
+        return std::strcmp(name, "pic_decoded_callback") ? nullptr : reinterpret_cast<void*>(callback);
+    };
+    const auto data = read_stream("landscape.hevc");
+    for (const uint32_t threading : all_threadings) {
+        host host(services);
+        calling = &host;
+        host.command(CMD_SET_THREADING, threading);
+        host.command(CMD_SET_THREADS, 2);
+        host.command(CMD_START);
+        int pictures = 0;
+        while (host.next_picture(data)) pictures += ask() == 0;
+        EXPECT_EQ(pictures, 75) << threading;
+    }
+}
+
 // Whatever would pull the stream from under the call that is running is refused, in every callback.
 TEST(callbacks, may_not_change_the_stream) {
     static host* calling;
