@@ -297,6 +297,15 @@ TEST(reset, leaves_a_started_stream_ready) {
     EXPECT_EQ(host.command(CMD_START), 0u);
     EXPECT_EQ(play(), pictures);
     EXPECT_EQ(host.errors, 0) << "the unit that was cut off is forgotten";
+
+    // With a picture that the host has not looked at.
+    host.command(CMD_SET_THREADING, HEVCIN_THREADING_OFF);
+    for (size_t at = 0; !(host.command(CMD_GET_STATUS) & HEVCIN_STATUS_PICTURE);) {
+        host.command(CMD_GET_AND_CLEAR_STATUS);
+        at += host.stream->push(host.stream, data.data() + at, uint32_t(data.size() - at));
+    }
+    host.stream->reset(host.stream);
+    EXPECT_EQ(host.stream->push(host.stream, data.data(), 9), 9u);
 }
 
 TEST(frame, is_cropped_and_named) {

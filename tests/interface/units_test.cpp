@@ -51,6 +51,12 @@ stream_units repeat_pps_behind_slices(stream_units units) {
     });
 }
 
+stream_units add_delimiters(stream_units units) {
+    return add_units(units, [](stream_units& out, const stream_bytes& u) {
+        if (is_slice(u)) out.push_back({0, 0, 1, 35 << 1, 1, 0x50});
+    });
+}
+
 // Announces a second layer and puts it behind each slice.
 stream_units add_layer(stream_units units) {
     for (stream_bytes& u : units)
@@ -85,6 +91,7 @@ TEST(units, cost_only_the_pictures_that_lack_them) {
         {"another layer", "slices_dependent_segments.hevc", add_layer},
         {"a PPS between slices", "slices_dependent_segments.hevc", repeat_pps_behind_slices},
         {"a PPS between slices with tiles", "tiles_slices_dependent_segments.hevc", repeat_pps_behind_slices},
+        {"a delimiter behind every slice", "slices_filter_across.hevc", add_delimiters},
         {"every slice twice", "slices_dependent_segments.hevc", repeat_slices},
         {"a lost first slice behind a delimiter", "slices_intra.hevc", lose_behind_delimiter, true},
         {"a lost first slice behind an end", "slices_intra.hevc", lose_behind_end, true},
