@@ -41,9 +41,9 @@ public:
     bool gave_output() const { return gave_output_; }
 
     const dec_settings_t& settings() const { return *settings_; }
-    // One number for the pool, the picture buffer and whoever borrows the pool.
+    // As many as the host wants,
     uint32_t thread_count() const { return settings_->thread_count ? settings_->thread_count : processors_; }
-    // Those that can run at a time: the others don't need pictures of their own.
+    // and those that can run at a time: the others need no pictures of their own.
     uint32_t running_threads() const { return std::min(thread_count(), processors_); }
     int temporal_layers() const { return temporal_layers_; }
     i_dec_callbacks& callbacks() const { return *callbacks_; }

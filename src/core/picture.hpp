@@ -25,7 +25,7 @@ namespace picture_state {
 enum : uint32_t {
     skipped = 0x4, // never decoded
     not_output = 0x8,
-    lacks_reference = 0x10, // it predicts from a picture that is lost
+    lacks_reference = 0x10, // a picture is lost that its slices may predict from
     damaged = 0x40,         // parts of it, or of what it predicts from, are lost
     no_rasl_output = 0x100, // an IRAP picture with NoRaslOutputFlag (8.1.3)
     drop_prior = 0x200,     // its NoOutputOfPriorPicsFlag: those that wait for output are dropped (C.5.2.2)
