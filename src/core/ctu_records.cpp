@@ -10,14 +10,14 @@ constexpr size_t round_up(size_t value, size_t unit) { return (value + unit - 1)
 
 ctu_storage_layout::ctu_storage_layout(const geometry& g)
     : units_(1u << 2 * (g.ctb_log2 - g.min_cb_log2)), blocks_(1u << 2 * (g.ctb_log2 - g.min_tb_log2)) {
-    motion_ = units_ * sizeof(cu_record);
-    sao_ = motion_ + motion_units() * sizeof(mv_field);
-    size_t end = sao_ + sizeof(sao_ctb_params);
+    motion_at_ = units_ * sizeof(cu_record);
+    sao_at_ = motion_at_ + motion_units() * sizeof(mv_field);
+    size_t end = sao_at_ + sizeof(sao_ctb_params);
     if (g.sao)
         for (unsigned c = 0; c < 3; ++c) {
             cell_[c] = (c ? g.deep_chroma : g.deep_luma) ? 2 : 1;
             line_size_[c] = round_up((9 + (size_t{1} << g.ctb_log2 >> (c != 0)) + 4) * cell_[c], 2);
-            lines_[c] = end;
+            lines_at_[c] = end;
             end += 4 * line_size_[c];
         }
     blocks_at_ = end;

@@ -81,8 +81,8 @@ struct ctu_data_record {
     sao_ctb_params* sao;
 };
 
-// Sizes and places inside a picture's side storage. A picture holds one record of `record_size` bytes for
-// each CTB, in raster order, from a 64-byte boundary on, zeroed before its first use.
+// Where the record of each CTB lies, and what lies where in it: `record_size` bytes for each, in raster
+// order, from a 64-byte boundary on, zeroed before their first use.
 class ctu_storage_layout {
 public:
     struct geometry {
@@ -110,7 +110,8 @@ public:
     ctu_data_record record(std::byte* storage, uint32_t ctb_address) const {
         std::byte* const base = storage + record_size_ * (ctb_address & place_mask_);
         return {reinterpret_cast<cu_record*>(base), reinterpret_cast<block_info*>(base + blocks_at_),
-                reinterpret_cast<mv_field*>(base + motion_), reinterpret_cast<sao_ctb_params*>(base + sao_)};
+                reinterpret_cast<mv_field*>(base + motion_at_),
+                reinterpret_cast<sao_ctb_params*>(base + sao_at_)};
     }
 
     // Deferred SAO deltas: four lines for each plane that walks of neighbouring CTUs hand to each other. A
@@ -118,14 +119,15 @@ public:
     // or row -8. There is one more before it, and behind those of the CTB there are four for its corner.
     enum deferred : unsigned { first_row, last_column, last_row, first_column };
     std::byte* delta_line(const ctu_data_record& ctb, unsigned component, deferred line) const {
-        return reinterpret_cast<std::byte*>(ctb.units) + lines_[component] + line * line_size_[component] +
+        return reinterpret_cast<std::byte*>(ctb.units) + lines_at_[component] + line * line_size_[component] +
                cell_[component];
     }
 
 private:
     unsigned units_ = 0, blocks_ = 0;
-    size_t motion_ = 0, sao_ = 0, blocks_at_ = 0; // offsets in a record; units come first
-    size_t lines_[3] = {}, line_size_[3] = {}, cell_[3] = {};
+    // Offsets in a record; units come first.
+    size_t motion_at_ = 0, sao_at_ = 0, lines_at_[3] = {}, blocks_at_ = 0;
+    size_t line_size_[3] = {}, cell_[3] = {}; // bytes of a line, and of a cell
     size_t record_size_ = 0;
     uint32_t place_mask_ = UINT32_MAX;
 };

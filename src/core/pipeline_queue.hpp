@@ -17,8 +17,9 @@ class queue : public CExtAllacator {
 public:
     using CExtAllacator::CExtAllacator;
 
-    // Takes a picture whose slices are complete. `next` has just begun, and is null at the end of the stream.
-    // True when it needs another pipeline: this one must then be destroyed, which finishes its pictures.
+    // Takes a picture whose slices are complete. `next` has just begun, and has to stay until this one has
+    // ended; null at the end of the stream. True when it needs another pipeline: this one must then be
+    // destroyed, which finishes its pictures.
     virtual bool decode_picture(dec_hevc_core::picture_ref picture, dec_hevc_core::picture_c* next) = 0;
 
     // Lets other tasks run until a CTU has come this far. Only called by the tasks of the pipeline itself;
