@@ -11,15 +11,13 @@ namespace {
 constexpr size_t alignment = 64;
 constexpr size_t widening = 64; // room on each side of a widened row
 
-constexpr size_t round_up(size_t size) { return (size + alignment - 1) / alignment * alignment; }
-
 } // namespace
 
 slice_rows::slice_rows(const allocator_pair& memory, const conversion_planes& planes)
     : planes_(planes), kept_(planes.size(), kept_plane{}, memory), buffer_(memory) {
     size_t size = 0, longest = 0;
     for (size_t i = 0; i < planes.size(); ++i) {
-        const size_t row_bytes = round_up(static_cast<size_t>(planes[i].row_bytes));
+        const size_t row_bytes = round_up(static_cast<size_t>(planes[i].row_bytes), alignment);
         longest = std::max(longest, row_bytes);
         if (i >= source_planes) size += row_bytes * kept_rows;
     }
@@ -35,7 +33,7 @@ slice_rows::slice_rows(const allocator_pair& memory, const conversion_planes& pl
         ++kept_[kept.made_with].together;
         if (i < source_planes) continue;
         kept.buffer = place;
-        kept.stride = round_up(static_cast<size_t>(plane.row_bytes));
+        kept.stride = round_up(static_cast<size_t>(plane.row_bytes), alignment);
         place += kept.stride * kept_rows;
     }
     widened_ = place + widening;

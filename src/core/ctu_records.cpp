@@ -1,12 +1,8 @@
 #include "core/ctu_records.hpp"
 
+#include "platform/allocator.hpp"
+
 namespace dec_hevc_core {
-
-namespace {
-
-constexpr size_t round_up(size_t value, size_t unit) { return (value + unit - 1) / unit * unit; }
-
-} // namespace
 
 ctu_storage_layout::ctu_storage_layout(const geometry& g)
     : units_(1u << 2 * (g.ctb_log2 - g.min_cb_log2)), blocks_(1u << 2 * (g.ctb_log2 - g.min_tb_log2)) {

@@ -110,7 +110,7 @@ void nal_collector_t::store(std::span<const uint8_t> bytes) {
     if (size_ + bytes.size() > buffer_.capacity()) {
         constexpr size_t step = 262144;
         const size_t wanted = std::max(size_ + bytes.size(), buffer_.capacity() * 2);
-        buffer_.reserve((wanted + step - 1) / step * step);
+        buffer_.reserve(round_up(wanted, step));
     }
     std::memcpy(buffer_.data() + size_, bytes.data(), bytes.size());
     size_ += bytes.size();

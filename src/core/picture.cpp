@@ -8,8 +8,6 @@ namespace dec_hevc_core {
 
 namespace {
 
-constexpr size_t round_up(size_t value, size_t unit) { return (value + unit - 1) / unit * unit; }
-
 bool same_planes(const sps_t& a, const sps_t& b) {
     return a.pic_width_in_luma_samples == b.pic_width_in_luma_samples &&
            a.pic_height_in_luma_samples == b.pic_height_in_luma_samples &&

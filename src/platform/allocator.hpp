@@ -92,6 +92,9 @@ template <class T> struct host_allocator_of {
 };
 template <class T> using host_vector = std::vector<T, host_allocator_of<T>>;
 
+// The next multiple of a unit.
+constexpr std::size_t round_up(std::size_t size, std::size_t unit) { return (size + unit - 1) / unit * unit; }
+
 // The system finds memory when it is first written, page by page. For the buffer of a picture that can take
 // longer than decoding some pictures; in large pages it takes a tenth.
 inline constexpr std::size_t large_page = std::size_t{1} << 21;
@@ -127,7 +130,7 @@ public:
         if (count > std::numeric_limits<std::size_t>::max() / 2 / sizeof(T)) throw std::bad_alloc();
         std::size_t size = count * sizeof(T);
         // What nearly fills its last large page gets it whole.
-        const std::size_t whole = (size + large_page - 1) / large_page * large_page;
+        const std::size_t whole = round_up(size, large_page);
         if (whole - size <= size / 8) size = whole;
         const std::size_t alignment = size < large_page ? Alignment : std::max(Alignment, large_page);
 
