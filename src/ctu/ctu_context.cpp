@@ -22,11 +22,10 @@ ctu_context make_ctu_context(coding_tree_c& tree, uint32_t address) {
     ctu.address = address;
     ctu.luma_x = uint16_t(ctu.column << sps.CtbLog2SizeY);
     ctu.luma_y = uint16_t(ctu.row << sps.CtbLog2SizeY);
-    ctu.tile = tiles.regions.region_of[address];
-    ctu.slice = segments.by_slice.region_of[address];
     ctu.segment = segments.by_segment.region_of[address];
 
-    const unsigned tile_column = ctu.tile % tiles.columns(), tile_row = ctu.tile / tiles.columns();
+    const unsigned tile = tiles.regions.region_of[address], slice = segments.by_slice.region_of[address];
+    const unsigned tile_column = tile % tiles.columns(), tile_row = tile / tiles.columns();
     ctu.tile_right = uint16_t(std::min<uint32_t>(
         sps.pic_width_in_luma_samples, tiles.column_boundaries[tile_column + 1] << sps.CtbLog2SizeY));
     ctu.tile_bottom = uint16_t(std::min<uint32_t>(sps.pic_height_in_luma_samples,
@@ -36,7 +35,7 @@ ctu_context make_ctu_context(coding_tree_c& tree, uint32_t address) {
     const auto neighbour = [&](bool exists, uint32_t distance) -> ctu_data_record {
         const uint32_t at = address - distance;
         const bool usable =
-            exists && segments.by_slice.region_of[at] == ctu.slice && tiles.regions.region_of[at] == ctu.tile;
+            exists && segments.by_slice.region_of[at] == slice && tiles.regions.region_of[at] == tile;
         return usable ? tree.record(at) : ctu_data_record{};
     };
     ctu.left = neighbour(ctu.column, 1);

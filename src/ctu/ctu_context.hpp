@@ -30,10 +30,10 @@ struct ctu_context {
     const sps_t* sps;
     const pps_t* pps;
 
-    uint16_t column, row;          // in CTBs
-    uint32_t address;              // raster scan
-    uint16_t luma_x, luma_y;       // the CTB's first luma sample in the picture
-    uint16_t tile, slice, segment; // indices in the picture: the slice counts its dependent segments in
+    uint16_t column, row;    // in CTBs
+    uint32_t address;        // raster scan
+    uint16_t luma_x, luma_y; // the CTB's first luma sample in the picture
+    uint16_t segment;        // its slice segment's index in the picture
     // Luma sample column and row just past the CTU's tile, inside the picture.
     uint16_t tile_right, tile_bottom;
 
