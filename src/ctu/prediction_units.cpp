@@ -6,7 +6,16 @@ namespace dec_hevc_core {
 
 prediction_block entropy_c::part(const coding_unit& cu, part_mode mode, unsigned index) const {
     const int size = 1 << cu.log2_size, half = size / 2, quarter = size / 4;
-    prediction_block block{cu.x, cu.y, size, size, mode, index, cu.unit, cu.x, cu.y, size};
+    prediction_block block{.x = cu.x,
+                           .y = cu.y,
+                           .width = size,
+                           .height = size,
+                           .mode = mode,
+                           .index = index,
+                           .unit = cu.unit,
+                           .coding_x = cu.x,
+                           .coding_y = cu.y,
+                           .coding_size = size};
     // The first part's size in the directions that are cut.
     int width = 0, height = 0;
     switch (mode) {

@@ -6,17 +6,16 @@
 namespace dec_hevc_core {
 
 struct entropy_c::transform_node {
-    unsigned block, log2_size; // first minimum transform block, in z-scan order
-    unsigned depth, max_depth; // trafoDepth, MaxTrafoDepth
-    unsigned part;             // the prediction block whose luma mode holds
-    unsigned chroma_coded;     // cbf_cb and cbf_cr, as in block_info::coded
-    bool last_of_four;
+    unsigned block, log2_size;         // first minimum transform block, in z-scan order
+    unsigned depth = 0, max_depth = 0; // trafoDepth, MaxTrafoDepth
+    unsigned part = 0;                 // the prediction block whose luma mode holds
+    // cbf_cb and cbf_cr, as in block_info::coded. The root codes its own, as if a parent had them.
+    unsigned chroma_coded = block_info::cbf_cb | block_info::cbf_cr;
+    bool last_of_four = false;
 };
 
 void entropy_c::decode_transform_tree(const coding_unit& cu) {
-    // As if a parent had them: the root codes its own.
-    constexpr unsigned both_chroma = block_info::cbf_cb | block_info::cbf_cr;
-    transform_node root{cu.block, cu.log2_size, 0, 0, 0, both_chroma, false};
+    transform_node root{cu.block, cu.log2_size};
     const unsigned mode = cu.record.part_mode();
     if (cu.record.is(cu_record::intra)) {
         root.max_depth = sps_->max_transform_hierarchy_depth_intra + (mode == part_NxN);
@@ -54,11 +53,16 @@ void entropy_c::decode_transform_node(const coding_unit& cu, const transform_nod
                 chroma_coded &= ~cbf;
 
     if (split) {
-        const unsigned quarter = 1u << 2 * (node.log2_size - 1 - sps_->MinTbLog2SizeY);
-        const bool parts = intra && cut && node.depth == 0;
-        for (unsigned k = 0; k < 4; ++k)
-            decode_transform_node(cu, {node.block + k * quarter, node.log2_size - 1, node.depth + 1,
-                                       node.max_depth, parts ? k : node.part, chroma_coded, k == 3});
+        transform_node child = node;
+        --child.log2_size;
+        ++child.depth;
+        child.chroma_coded = chroma_coded;
+        for (unsigned k = 0; k < 4; ++k) {
+            if (intra && cut && node.depth == 0) child.part = k;
+            child.last_of_four = k == 3;
+            decode_transform_node(cu, child);
+            child.block += 1u << 2 * (child.log2_size - sps_->MinTbLog2SizeY);
+        }
         return;
     }
 
