@@ -169,18 +169,15 @@ void picture_c::replace_samples(int x, int y, int width, int height) {
     const picture_c* const from = references.empty() ? nullptr : references.front().get();
     for (unsigned c = 0; c < 3; ++c) {
         const picture_plane& plane = planes[c];
-        const int shift = c != 0;
-        const auto size = ptrdiff_t(plane.sample_size()), bytes = (width >> shift) * size;
-        ptrdiff_t at = ((y >> shift) * plane.stride + (x >> shift)) * size;
-        for (int row = 0; row < height >> shift; ++row, at += plane.stride * size) {
-            std::byte* const samples = plane.origin + at;
+        const int shift = c != 0, columns = width >> shift;
+        for (int row = y >> shift; row < (y + height) >> shift; ++row) {
+            std::byte* const samples = plane.at(x >> shift, row);
             if (from)
-                std::copy_n(from->planes[c].origin + at, bytes, samples);
-            else if (size == 1)
-                std::fill_n(samples, bytes, std::byte{128});
+                std::copy_n(from->planes[c].at(x >> shift, row), columns * plane.sample_size(), samples);
+            else if (plane.depth == 8)
+                std::fill_n(samples, columns, std::byte{128});
             else
-                std::fill_n(reinterpret_cast<uint16_t*>(samples), width >> shift,
-                            uint16_t(1 << (plane.depth - 1)));
+                std::fill_n(reinterpret_cast<uint16_t*>(samples), columns, uint16_t(1 << (plane.depth - 1)));
         }
     }
 }

@@ -14,7 +14,8 @@ struct picture_plane {
     int margin_x = 0, margin_y = 0; // on each side
     int depth = 8;                  // bit depth
 
-    size_t sample_size() const { return depth > 8 ? 2 : 1; }
+    ptrdiff_t sample_size() const { return depth > 8 ? 2 : 1; }
+    std::byte* at(int x, int y) const { return origin + (y * stride + x) * sample_size(); }
 };
 
 // What interpolation reads around a block, in luma samples and rounded up to whole chroma samples. Behind the

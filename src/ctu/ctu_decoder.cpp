@@ -63,10 +63,9 @@ void wait_for_samples(const ctu_context& ctu, picture_c& reference, int x, int y
 void BaseCtuDecoder::prefetch_samples(const ctu_context& ctu) {
     for (const picture_plane& plane : ctu.tree->picture.planes) {
         const int shift = &plane != ctu.tree->picture.planes.data(), size = ctu.sps->CtbSizeY >> shift;
-        const ptrdiff_t first = (ctu.luma_y >> shift) * plane.stride + (ctu.luma_x >> shift);
-        const auto sample_size = ptrdiff_t(plane.sample_size());
-        prefetch_rows_to_write(reinterpret_cast<uintptr_t>(plane.origin + first * sample_size),
-                               size * sample_size, plane.stride * sample_size, size);
+        const std::byte* const first = plane.at(ctu.luma_x >> shift, ctu.luma_y >> shift);
+        prefetch_rows_to_write(reinterpret_cast<uintptr_t>(first), size * plane.sample_size(),
+                               plane.stride * plane.sample_size(), size);
     }
 }
 
@@ -137,7 +136,7 @@ void BaseCtuDecoder::reconstruct_coding_unit(const cu_record& cu, const block& u
 std::byte* BaseCtuDecoder::samples(unsigned component, int x, int y) const {
     const picture_plane& plane = planes_[component];
     const int shift = component != 0;
-    return plane.origin + ((y >> shift) * plane.stride + (x >> shift)) * ptrdiff_t(plane.sample_size());
+    return plane.at(x >> shift, y >> shift);
 }
 
 unsigned BaseCtuDecoder::first_level(unsigned component, const block& unit) const {

@@ -74,7 +74,7 @@ void motion_predictor::prefetch_references(const prediction_block& block, const 
             const bool chroma = &plane != planes.data();
             const int before = chroma ? chroma_reach.before : luma_reach.before;
             const int around = chroma ? chroma_reach.both() : luma_reach.both();
-            const auto size = ptrdiff_t(plane.sample_size());
+            const ptrdiff_t size = plane.sample_size();
             const ptrdiff_t first = ((y >> chroma) - before) * plane.stride + (x >> chroma) - before;
             prefetch_rows(reinterpret_cast<uintptr_t>(plane.origin) + uintptr_t(first * size),
                           ((block.width >> chroma) + around) * size, plane.stride * size,

@@ -13,7 +13,7 @@ void deblocker::deblock(const ctu_surroundings& around, bool finishing) {
         const auto start = [&](const picture_plane& plane, int step, int ctb, int span) {
             const int x = around.column * ctb + (direction == vertical_edges ? 8 * step : -span),
                       y = around.row * ctb + (direction == vertical_edges ? -span : 8 * step);
-            return plane.origin + (y * plane.stride + x) * static_cast<ptrdiff_t>(plane.sample_size());
+            return plane.at(x, y);
         };
         const int ctb = 1 << picture_->ctb_log2;
         const picture_plane& luma = picture_->planes[0];
