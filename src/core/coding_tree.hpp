@@ -1,4 +1,5 @@
-// What a picture keeps besides its samples: slice segments and the records of every CTB.
+// What a picture keeps besides its samples: its slice segments, the records of its CTBs while it is decoded,
+// and motion for later pictures.
 #pragma once
 
 #include "core/ctu_records.hpp"
