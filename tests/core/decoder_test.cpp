@@ -169,16 +169,6 @@ TEST_F(decoder_test, lost_slices) {
     }
 }
 
-// No picture needs it.
-TEST_F(decoder_test, lost_vps) {
-    auto units = units_of("order_sub_layers.hevc");
-    std::erase_if(units, [](const stream_bytes& unit) { return type_of(unit) == 32; });
-    core_host host;
-    for (const auto& unit : units) host.push(unit);
-    host.finish();
-    EXPECT_EQ(host.pocs.size(), 14u);
-}
-
 // SEI messages stay with their picture, also where those of all layers are sent with TemporalId 0.
 TEST_F(decoder_test, temporal_layers) {
     const pocs expected[] = {{0, 1, 6, 7, 10, 12}, {0, 1, 2, 3, 6, 7, 9, 10, 12, 13}};

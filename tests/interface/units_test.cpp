@@ -51,10 +51,17 @@ stream_units repeat_pps_behind_slices(stream_units units) {
     });
 }
 
-stream_units add_delimiters(stream_units units) {
+constexpr uint8_t delimiter[] = {0, 0, 1, 35 << 1, 1, 0x50};
+
+stream_units delimit_slices(stream_units units) {
     return add_units(units, [](stream_units& out, const stream_bytes& u) {
-        if (is_slice(u)) out.push_back({0, 0, 1, 35 << 1, 1, 0x50});
+        if (is_slice(u)) out.emplace_back(std::begin(delimiter), std::end(delimiter));
     });
+}
+
+stream_units lose_vps(stream_units units) {
+    std::erase_if(units, [](const stream_bytes& u) { return type_of(u) == 32; });
+    return units;
 }
 
 // Announces a second layer and puts it behind each slice.
@@ -75,7 +82,7 @@ stream_units lose_first_slice(stream_units units, const stream_bytes& separator)
 }
 stream_units lose_behind_nothing(stream_units units) { return lose_first_slice(units, {0, 0, 1}); }
 stream_units lose_behind_delimiter(stream_units units) {
-    return lose_first_slice(units, {0, 0, 1, 35 << 1, 1, 0x50});
+    return lose_first_slice(units, {std::begin(delimiter), std::end(delimiter)});
 }
 stream_units lose_behind_end(stream_units units) { return lose_first_slice(units, {0, 0, 1, 36 << 1, 1}); }
 
@@ -91,8 +98,9 @@ TEST(units, cost_only_the_pictures_that_lack_them) {
         {"another layer", "slices_dependent_segments.hevc", add_layer},
         {"a PPS between slices", "slices_dependent_segments.hevc", repeat_pps_behind_slices},
         {"a PPS between slices with tiles", "tiles_slices_dependent_segments.hevc", repeat_pps_behind_slices},
-        {"a delimiter behind every slice", "slices_filter_across.hevc", add_delimiters},
         {"every slice twice", "slices_dependent_segments.hevc", repeat_slices},
+        {"a delimiter between slices", "slices_filter_across.hevc", delimit_slices},
+        {"a lost VPS", "headers_new_resolution.hevc", lose_vps},
         {"a lost first slice behind a delimiter", "slices_intra.hevc", lose_behind_delimiter, true},
         {"a lost first slice behind an end", "slices_intra.hevc", lose_behind_end, true},
         {"a lost first slice behind nothing", "slices_intra.hevc", lose_behind_nothing, true},
@@ -107,19 +115,32 @@ TEST(units, cost_only_the_pictures_that_lack_them) {
     }
 }
 
-// Pictures that refer to a lost one take the nearest instead.
+// Pictures that refer to a lost one take the nearest instead. One that has lost its data borrows samples from
+// its reference and, for those that predict their motion from it, motion.
 TEST(units, leave_similar_pictures_where_one_is_lost) {
-    auto units = units_of("encoder_wavefront_weighted.hevc");
-    auto sound = decode(units, HEVCIN_THREADING_OFF);
-    units.erase(units.begin() + ptrdiff_t(picture_at(units, 1)));
-    sound.erase(sound.begin() + 5);
-    for (const uint32_t threading : all_threadings) {
-        const auto left = decode(units, threading);
-        EXPECT_EQ(damaged_pictures, 10) << "those that refer to it";
-        ASSERT_EQ(left.size(), sound.size());
-        for (size_t i = 0; i < left.size(); ++i)
-            EXPECT_LT(mean_square_error(left[i], sound[i]), 130)
-                << "picture " << i << ", threading " << threading;
+    const struct {
+        int picture;       // in decoding order
+        ptrdiff_t put_out; // in output order
+        bool header_stays;
+        int damaged;
+        double error;
+    } cases[] = {{1, 5, false, 10, 130}, {7, 8, true, 1, 80}};
+    for (const auto& c : cases) {
+        auto units = units_of("encoder_wavefront_weighted.hevc");
+        auto sound = decode(units, HEVCIN_THREADING_OFF);
+        const auto lost = units.begin() + ptrdiff_t(picture_at(units, c.picture));
+        if (c.header_stays)
+            lost->resize(20);
+        else
+            units.erase(lost), sound.erase(sound.begin() + c.put_out);
+        for (const uint32_t threading : all_threadings) {
+            SCOPED_TRACE(testing::Message() << "lost picture " << c.picture << ", threading " << threading);
+            const auto left = decode(units, threading);
+            EXPECT_EQ(damaged_pictures, c.damaged);
+            ASSERT_EQ(left.size(), sound.size());
+            for (size_t i = 0; i < left.size(); ++i)
+                EXPECT_LT(mean_square_error(left[i], sound[i]), c.error) << "picture " << i;
+        }
     }
 }
 
@@ -132,11 +153,14 @@ TEST(units, skipped_for_speed_are_missed_by_no_other_picture) {
         {"order_sub_layers.hevc", HEVCIN_SKIP_UNREFERENCED},
         // One picture begins with an I slice, but goes on with others.
         {"wavefront_slices_end_in_row.hevc", HEVCIN_SKIP_ALL_BUT_INTRA},
+        // An intra picture keeps others for those behind it.
+        {"encoder_fade.hevc", HEVCIN_SKIP_ALL_BUT_INTRA},
     };
     for (const auto& [stream, skip] : cases) {
         const auto units = units_of(stream);
         const auto all = decode(units, HEVCIN_THREADING_OFF);
         const auto some = decode(units, HEVCIN_THREADING_OFF, skip);
+        EXPECT_EQ(damaged_pictures, 0) << stream;
         EXPECT_LT(some.size(), all.size());
         auto at = all.begin();
         for (const luma_rows& picture : some) at = std::find(at, all.end(), picture);
