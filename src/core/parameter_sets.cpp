@@ -177,14 +177,23 @@ void read_reference_sets(sps_t& sps, bit_reader& reader) {
     }
 }
 
-// Later editions use the first bits of the extension data: for range extensions, multilayer and 3D streams,
-// screen content, and four to be ignored. Does one of them ask for something that this decoder lacks?
-bool asks_for_tools(bit_reader reader, unsigned range_bits, uint32_t range_defaults) {
-    const bool range = reader.read_bit();
-    reader.read_bit(); // of an SPS and a PPS of the base layer, without influence on its samples
-    const bool others = reader.read_bits(2) != 0;
+// An extension of which no tool is on begins with these bits.
+struct idle_extension {
+    unsigned bits;
+    uint32_t value;
+};
+
+// Extension data begin with a flag for each extension: for the format range, two for layers that are not
+// decoded, for screen content, and four to be ignored. Does one of them ask for a tool that this decoder
+// lacks?
+bool asks_for_tools(bit_reader reader, idle_extension range, idle_extension screen_content) {
+    const bool has_range = reader.read_bit(), has_layers = reader.read_bits(2) != 0;
+    const bool has_screen_content = reader.read_bit();
     reader.read_bits(4);
-    return others || (range && reader.read_bits(range_bits) != range_defaults);
+    const auto is_idle = [&reader](idle_extension idle) { return reader.read_bits(idle.bits) == idle.value; };
+    if (has_range && !is_idle(range)) return true;
+    // What layers need has no fixed length, so that nothing behind it can be found.
+    return has_screen_content && (has_layers || !is_idle(screen_content));
 }
 
 void read_sps(sps_t& sps, bit_reader& reader) {
@@ -223,7 +232,7 @@ void read_sps(sps_t& sps, bit_reader& reader) {
     sps.vui_parameters_present_flag = reader.read_bit();
     if (sps.vui_parameters_present_flag) parse_vui_parameters(sps.vui, sps.sps_max_sub_layers, reader);
     sps.sps_extension_flag = reader.read_bit();
-    sps.extension_tools = sps.sps_extension_flag && asks_for_tools(reader, 9, 0);
+    sps.extension_tools = sps.sps_extension_flag && asks_for_tools(reader, {9, 0}, {5, 0});
     if (sps.sps_extension_flag)
         while (reader.more_rbsp_data()) sps.sps_extension_data_flag = reader.read_bit();
     reader.check_end();
@@ -301,10 +310,10 @@ void read_pps(pps_t& pps, bit_reader& reader) {
     pps.Log2ParMrgLevel = static_cast<uint8_t>(reader.read_ue(4) + 2);
     pps.slice_segment_header_extension_present_flag = reader.read_bit();
     pps.pps_extension_flag = reader.read_bit();
-    // Codes ue(v) of 0 are single ones, and the first is there only with transform_skip_enabled_flag.
-    const bool skip = pps.transform_skip_enabled_flag;
-    pps.extension_tools =
-        pps.pps_extension_flag && asks_for_tools(reader, skip ? 5 : 4, skip ? 0b10011 : 0b0011);
+    // The ones are codes ue(v) of 0, the first of them only there with transform_skip_enabled_flag.
+    const idle_extension range =
+        pps.transform_skip_enabled_flag ? idle_extension{5, 0b10011} : idle_extension{4, 0b0011};
+    pps.extension_tools = pps.pps_extension_flag && asks_for_tools(reader, range, {3, 0});
     if (pps.pps_extension_flag)
         while (reader.more_rbsp_data()) pps.pps_extension_data_flag = reader.read_bit();
     reader.check_end();

@@ -481,18 +481,9 @@ TEST_F(parameter_sets_test, unsupported_features) {
         {{{"general_reserved_zero_44bits", int64_t{1} << 43},
           {"bit_depth_luma_minus8", 5},
           {"sps_extension_flag", 1},
-          {"sps_extension_data_flag", 1 << 13}}, // for screen content
+          {"sps_extension_data_flag", 0b10000000'100000000}}, // for the format range, and a tool of it
          {"ERROR: More than 12 bits aren't supported for this profile.",
           "ERROR: SPS extensions aren't supported.", summary("SPS", 2)}},
-        // A range extension without any of its tools, and with one.
-        {{{"general_reserved_zero_44bits", 1},
-          {"sps_extension_flag", 1},
-          {"sps_extension_data_flag", 1 << 16}},
-         {}},
-        {{{"general_reserved_zero_44bits", 1},
-          {"sps_extension_flag", 1},
-          {"sps_extension_data_flag", 1 << 16 | 1}},
-         {"ERROR: SPS extensions aren't supported.", summary("SPS", 1)}},
     };
     for (const auto& [chosen, expected] : sps_cases) {
         ASSERT_TRUE(sps(chosen));
@@ -514,12 +505,51 @@ TEST_F(parameter_sets_test, unsupported_features) {
                                                       summary("PPS", 1)})
                           : std::vector<std::string>{});
         }
+}
+
+// Profiles of later editions announce extensions also where none of their tools is on: flags for the format
+// range, two for other layers, screen content, four for later ones, and what belongs to them.
+TEST_F(parameter_sets_test, idle_extensions) {
+    for (const auto& [extension, idle] :
+         {std::pair{0b10000000'000000000, true},
+          {0b10000000'000000001, false}, // cabac_bypass_alignment_enabled_flag
+          {0b00010000'000000000, true},
+          {0b00010000'000010000, false}, // intra_boundary_filtering_disabled_flag
+          {0b01101111'111111111, true},
+          {0b01010000'000000000, false}}) { // behind data of other layers
+        ASSERT_TRUE(sps({{"general_reserved_zero_44bits", 1},
+                         {"sps_extension_flag", 1},
+                         {"sps_extension_data_flag", extension}}));
+        EXPECT_EQ(check_sps_support(print_line, *sets.sps.last_stored()), idle) << extension;
+    }
 
     ASSERT_TRUE(sps({{"general_reserved_zero_44bits", 1}}));
-    for (const auto& [extension, supported] :
-         {std::pair{0, true}, {0x803, true}, {0x807, false}, {0x100, false}}) {
-        ASSERT_TRUE(pps({{"pps_extension_flag", 1}, {"pps_extension_data_flag", extension}}));
-        EXPECT_EQ(check_pps_support(print_line, *sets.pps.last_stored(), sets.sps.current(0)), supported)
-            << extension;
+    sps_t& s = *sets.sps.current(0);
+    activate_sps(s);
+    const struct {
+        int transform_skip, extension;
+        bool idle;
+    } cases[] = {
+        {0, 0b10000000'00110, true},
+        {0, 0b10000000'01110, false}, // chroma_qp_offset_list_enabled_flag
+        {1, 0b10000000'10011, true},
+        {1, 0b10000000'01000, false}, // log2_max_transform_skip_block_size_minus2 is 1
+        {0, 0b00010000'00000, true},
+        {0, 0b00010000'01000, false}, // residual_adaptive_colour_transform_enabled_flag
+        {0, 0b01101111'11111, true},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.extension);
+        ASSERT_TRUE(pps({{"transform_skip_enabled_flag", c.transform_skip},
+                         {"pps_extension_flag", 1},
+                         {"pps_extension_data_flag", c.extension}}));
+        pps_t& p = *sets.pps.current(0);
+        EXPECT_EQ(check_pps_support(print_line, p, &s), c.idle);
+        // One that came before its SPS is only found out by the first slice.
+        EXPECT_TRUE(check_pps_support(print_line, p, nullptr));
+        if (c.idle)
+            EXPECT_NO_THROW(activate_pps(p, s, memory));
+        else
+            EXPECT_THROW(activate_pps(p, s, memory), bitstream_error);
     }
 }

@@ -332,6 +332,6 @@ inline std::vector<uint8_t> write_pps(elements chosen = {}) {
     w.u(1, "lists_modification_present_flag");
     w.ue("log2_parallel_merge_level_minus2");
     w.u(1, "slice_segment_header_extension_present_flag");
-    if (w.u(1, "pps_extension_flag")) w.u(12, "pps_extension_data_flag");
+    if (w.u(1, "pps_extension_flag")) w.u(13, "pps_extension_data_flag");
     return w.finish();
 }
