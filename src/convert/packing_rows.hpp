@@ -49,7 +49,7 @@ template <size_t Size> struct sample_order {
         while (component_of(letter[i]) != component || n-- > 0) ++i;
         return i;
     }
-    constexpr size_t place_of_alpha() const { return std::find(letter, letter + size, 'A') - letter; }
+    consteval size_t place_of_alpha() const { return std::find(letter, letter + size, 'A') - letter; }
     // Without alpha and fillers.
     constexpr sample_order colours() const {
         sample_order result = *this;

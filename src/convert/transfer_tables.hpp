@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/allocator.hpp"
+#include "platform/simd.hpp"
 
 #include <algorithm>
 #include <array>
@@ -23,17 +24,18 @@ public:
 
     transfer_tables(const allocator_pair& memory, const conversion& conversion);
 
-    // Results are uint8_t up to 8 bits, else uint16_t, or float.
+    // Results are uint8_t up to 8 bits, else uint16_t, or float. All is inline: rows for different
+    // instruction sets must not share a function.
     template <class Result> struct view {
         const uint64_t* shares;
         size_t size; // of the shares of one component
         const Result* results;
 
-        std::array<Result, 3> convert(uint8_t a, uint8_t b, uint8_t c) const {
+        SIMD_INLINE std::array<Result, 3> convert(uint8_t a, uint8_t b, uint8_t c) const {
             return results_of(shares[a] + shares[256 + b] + shares[512 + c]);
         }
         // Samples above their depth count as white.
-        std::array<Result, 3> convert(uint16_t a, uint16_t b, uint16_t c) const {
+        SIMD_INLINE std::array<Result, 3> convert(uint16_t a, uint16_t b, uint16_t c) const {
             const auto white = static_cast<uint16_t>(size - 1); // all bits are set
             if ((a | b | c) > white) [[unlikely]] {
                 a = std::min(a, white);
@@ -44,7 +46,7 @@ public:
         }
 
     private:
-        std::array<Result, 3> results_of(uint64_t sums) const {
+        SIMD_INLINE std::array<Result, 3> results_of(uint64_t sums) const {
             return {results[sums >> (2 * sum_bits + fraction_bits)],
                     results[sums >> (sum_bits + fraction_bits) & place_mask],
                     results[sums >> fraction_bits & place_mask]};
