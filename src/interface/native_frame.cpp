@@ -19,9 +19,13 @@ uint32_t output_fourcc_for_format(unsigned chroma_format_idc, unsigned luma_dept
     return code('X', "0024"[chroma_format_idc], char('0' + luma_depth / 10), char('0' + luma_depth % 10));
 }
 
-// Of the records that hosts have, each at its turn. Without a lock, which a fork() could leave closed.
-constinit std::array<std::atomic<uint64_t>, 1024> fingerprints{};
-constinit std::atomic<uint32_t> next_place{0};
+// Of the records that hosts have. Each belongs to a group, where the newest take turns: it stays until some
+// thousand others have come. Without a lock, which a fork() could leave closed.
+struct fingerprint_group {
+    std::array<std::atomic<uint64_t>, 15> places;
+    std::atomic<uint64_t> next;
+};
+constinit std::array<fingerprint_group, 4096> groups{};
 
 uint64_t fingerprint(const frame_record& record) {
     uint64_t sum = record.fourcc;
@@ -67,18 +71,19 @@ void describe_native_frame(const picture_frame_info& picture, frame_record& out)
 }
 
 void remember_native_frame(const frame_record& record) {
-    // Pictures come again and again. One that is among the newer half stays for long enough.
     const uint64_t wanted = fingerprint(record);
-    const uint32_t end = next_place.load(std::memory_order_relaxed);
-    for (uint32_t back = 1; back <= fingerprints.size() / 2; ++back)
-        if (fingerprints[(end - back) % fingerprints.size()].load(std::memory_order_relaxed) == wanted)
-            return;
-    const uint32_t place = next_place.fetch_add(1, std::memory_order_relaxed);
-    fingerprints[place % fingerprints.size()].store(wanted, std::memory_order_relaxed);
+    auto& [places, next] = groups[wanted % groups.size()];
+    // Pictures come again and again. One that is among the newer half stays for long enough.
+    const uint64_t end = next.load(std::memory_order_relaxed) + places.size();
+    for (uint64_t back = 1; back <= places.size() / 2; ++back)
+        if (places[(end - back) % places.size()].load(std::memory_order_relaxed) == wanted) return;
+    const uint64_t place = next.fetch_add(1, std::memory_order_relaxed);
+    places[place % places.size()].store(wanted, std::memory_order_relaxed);
 }
 
 bool is_native_frame(const frame_record& record) {
     const uint64_t wanted = fingerprint(record);
-    return std::ranges::any_of(
-        fingerprints, [=](const auto& known) { return known.load(std::memory_order_relaxed) == wanted; });
+    return std::ranges::any_of(groups[wanted % groups.size()].places, [=](const auto& known) {
+        return known.load(std::memory_order_relaxed) == wanted;
+    });
 }
