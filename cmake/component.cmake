@@ -1,4 +1,7 @@
 # What every target of the project is compiled with.
+if(HEVCIN_WERROR)
+    add_compile_options(-Werror)
+endif()
 add_library(hevcin_options INTERFACE)
 target_compile_features(hevcin_options INTERFACE cxx_std_20)
 target_compile_options(hevcin_options INTERFACE -Wall -Wextra)
