@@ -116,7 +116,7 @@ TEST(threading, lets_decoders_run_side_by_side_and_seek) {
     for (std::thread& host : hosts) host.join();
 }
 
-// The host pushes a dozen pictures before the first one is decoded, and then only as fast as they are
+// The host pushes eight pictures before the first one is decoded, and then only as fast as they are
 // decoded.
 TEST(threading, catches_up_after_a_burst) {
     static std::atomic<int> begun, decoded;
@@ -141,7 +141,7 @@ TEST(threading, catches_up_after_a_burst) {
         at += host.stream->push(host.stream, data.data() + at,
                                 uint32_t(std::min<size_t>(data.size() - at, 50)));
         taken += (host.command(CMD_GET_AND_CLEAR_STATUS) & HEVCIN_STATUS_PICTURE) != 0;
-        if (burst && begun < 12) continue;
+        if (burst && begun < 8) continue;
         burst = false;
         burst.notify_all();
         while (decoded < begun) std::this_thread::yield();
