@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cerrno>
 #include <chrono>
 #include <cstdarg>
 #include <cstdio>
@@ -24,12 +25,15 @@ constexpr char usage[] =
     "  --threads=N         0, the default: one on each processor\n"
     "  --threading=MODE    0 none, 1 pictures and their regions (default), 2 regions only\n"
     "  --push=BYTES        size of the pieces handed to the decoder\n"
-    "  --decoding-order    pictures as they are decoded\n";
+    "  --decoding-order    pictures as they are decoded\n"
+    "Exit status: 1 when parts of the stream are lost, 2 when there is no result.\n";
 
 [[noreturn]] void fail(const std::string& message) {
     std::fprintf(stderr, "%s\n", message.c_str());
     std::exit(2);
 }
+
+[[noreturn]] void fail_to(const std::string& what) { fail("cannot " + what + ": " + std::strerror(errno)); }
 
 // A pixel format in memory: the bytes that two columns take in each plane, and the rows for one of the plane.
 struct pixel_format {
@@ -97,11 +101,11 @@ int print_error(const char* format, ...) {
     return length;
 }
 
-std::atomic<uint32_t> lost_slices{0}, other_errors{0};
+std::atomic<uint32_t> lost_slices{0}, other_losses{0};
 
 int take_error(uint32_t code, void*) {
     if (code == HEVCIN_ERROR_SLICE) return ++lost_slices, 0; // a refused stream loses them all
-    ++other_errors;
+    ++other_losses;
     print_error("%s", code == HEVCIN_ERROR_PICTURE_DATA ? "A picture is damaged."
                       : code == HEVCIN_ERROR_MEMORY     ? "Memory is short: a part of the stream is lost."
                                                         : "There is no room for a picture.");
@@ -121,14 +125,15 @@ using file_ptr = std::unique_ptr<std::FILE, file_closer>;
 
 file_ptr open_file(const std::string& name, const char* mode) {
     file_ptr file(std::fopen(name.c_str(), mode));
-    if (!file) fail("cannot open " + name);
+    if (!file) fail_to("open " + name);
     return file;
 }
 
 class picture_writer {
 public:
     explicit picture_writer(const std::string& name)
-        : is_y4m_(name.size() > 4 && name.compare(name.size() - 4, 4, ".y4m") == 0),
+        : name_(name),
+          is_y4m_(name.size() > 4 && name.compare(name.size() - 4, 4, ".y4m") == 0),
           file_(open_file(name, "wb")) {}
 
     void write(const frame_record& frame, const pixel_format& format) {
@@ -147,11 +152,16 @@ public:
         }
     }
 
+    // What is still in memory may find no room any more.
+    void finish() {
+        if (std::fflush(file_.get()) != 0 || std::ferror(file_.get())) fail_to("write " + name_);
+    }
+
 private:
     void write_rows(const frame_record& frame, int plane, size_t row_size, uint32_t rows) {
         for (uint32_t row = 0; row < rows; ++row) {
             const uint8_t* samples = frame.planes[plane] + size_t{row} * frame.strides[plane];
-            if (std::fwrite(samples, 1, row_size, file_.get()) != row_size) fail("cannot write pictures");
+            if (std::fwrite(samples, 1, row_size, file_.get()) != row_size) fail_to("write " + name_);
         }
     }
 
@@ -175,8 +185,9 @@ private:
         std::fputs("FRAME\n", file_.get());
     }
 
-    bool is_y4m_;
-    file_ptr file_;
+    const std::string name_;
+    const bool is_y4m_;
+    const file_ptr file_;
     uint32_t width_ = 0, height_ = 0;
 };
 
@@ -210,9 +221,11 @@ public:
 
     void finish() {
         while (stream_->push(stream_, nullptr, 0)) take_events();
+        if (writer_) writer_->finish();
     }
 
     uint32_t pictures() const { return pictures_; }
+    uint32_t errors() const { return errors_; }
 
     // All H.265 streams begin with a VPS.
     bool has_seen_a_stream() {
@@ -229,7 +242,7 @@ private:
     // the next unit of the stream.
     void take_events() {
         const uint32_t status = command(CMD_GET_AND_CLEAR_STATUS, 0);
-        if (status & HEVCIN_STATUS_ERROR) ++other_errors;
+        if (status & HEVCIN_STATUS_ERROR) ++errors_;
         if (!(status & HEVCIN_STATUS_PICTURE)) return;
 
         frame_record frame{}; // FourCC 0: the decoder's own planes
@@ -268,7 +281,7 @@ private:
     const std::string file_;
     std::vector<uint8_t> buffers_[3];
     std::unique_ptr<picture_writer> writer_;
-    uint32_t pictures_ = 0;
+    uint32_t pictures_ = 0, errors_ = 0;
 };
 
 } // namespace
@@ -285,7 +298,7 @@ int main(int count, char** arguments) {
         const double seconds = std::chrono::duration<double>(clock::now() - start).count();
         std::fprintf(stderr, "%u pictures, %.1f per second, %u slices lost, %u other errors%s",
                      decoder.pictures(), decoder.pictures() / std::max(seconds, 1e-3), lost_slices.load(),
-                     other_errors.load(), end);
+                     other_losses + decoder.errors(), end);
     };
 
     std::vector<uint8_t> piece(chosen.push);
@@ -296,10 +309,12 @@ int main(int count, char** arguments) {
             next_report = clock::now() + std::chrono::milliseconds(200);
         }
     }
-    if (std::ferror(input.get())) fail("cannot read " + chosen.stream);
+    if (std::ferror(input.get())) fail_to("read " + chosen.stream);
     decoder.finish();
     report("\n");
     if (decoder.pictures() == 0 && !decoder.has_seen_a_stream())
-        fail("This takes a bare H.265 stream, not a container such as .mp4.");
-    return decoder.pictures() ? 0 : 2;
+        fail("No H.265 stream begins in " + chosen.stream +
+             ": a container such as .mp4 has to be unpacked first.");
+    if (decoder.pictures() == 0) return 2;
+    return lost_slices || other_losses ? 1 : 0;
 }
