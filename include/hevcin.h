@@ -112,8 +112,8 @@ enum hevcin_status {
  *
  * CMD_START fails on a started stream, but the skipping changes all the same. After CMD_FLUSH, go on with an
  * IRAP picture: others come out damaged, without those that they refer to. User data, such as time stamps,
- * wait for a picture only until a start, flush or reset: queue them after CMD_START, and some for every
- * picture, before its first byte. One that has none may take those of the next. */
+ * wait for a picture only until a start, flush or reset, 31 at most: queue them after CMD_START, and some for
+ * every picture, before its first byte. One that has none may take those of the next. */
 enum hevcin_command {
     CMD_RESET = 0x10000,         /* forgets the stream, with its parameter sets, and stops */
     CMD_START = 0x10001,         /* value: pictures to skip, a hevcin_skip */
@@ -189,23 +189,25 @@ enum hevcin_skip {
  *   planes Y, Cr, Cb    "YV12" "IMC1" "IMC2"; "YV16"; "YV24"; "YVU9"; "W010" and its kind
  *   Y alone             "GRAY"; " Y10"; " Y16"
  *   Y, then CbCr        "NV12"; "NV24"; 16 bits: "P010" "P016", "P210" "P216". "NV21" has CrCb
- *   4:2:2 packed        "UYVY" "UyVy"; "YUY2" "YUYV" "YuYv"; "YVYU"; "VYUY"; 10 bits: "Y210", "v210";
- *                       16 bits: "Y216", "v216"
- *   4:4:4 packed        "AYUV", bytes A Y U V; "VUYA", bytes V U Y A; "Y410"; "Y416"; "Y32F", floats V U Y A
+ *   4:2:2 packed        "UYVY" "UyVy"; "YUY2" "YUYV" "YuYv"; "YVYU"; "VYUY"; 10 bits: "v210"; 16 bits:
+ *                       "v216", U Y V Y; "Y216", and "Y210" with the upper 10 bits alone, Y U Y V
+ *   4:4:4 packed        "AYUV", bytes A Y U V; "VUYA", bytes V U Y A; "Y410", 10 bits each of U Y V from the
+ *                       lowest on, 2 of A; 16 bits: "Y416", U Y V A; "Y32F", floats V U Y A, Y up to 1, U
+ *                       and V from -0.5 to 0.5
  *   4:1:1 packed        "Y41P"; "CLJR"; "Y211" with every second luma sample
  *   RGB packed          "BGRA" "R32C" "BGR4", bytes B G R A; "ARGB" "argb", bytes A R G B; "RGBA", bytes
  *                       R G B A; "BGR3" "R24C", bytes B G R; "R555" "R565", R in the high bits; "B32F",
  *                       floats B G R A, 1 for 255; 16 bits: "b64a", B G R A
- *   planes R, G, B      "R30P"; "R36P"; "R42P"; "R48P"
+ *   planes R, G, B      "R30P" "R36P" "R42P" "R48P": 10, 12, 14 and 16 bits, low in 2 bytes
  *   X'Y'Z' packed       0x085A5958, "XYZ" and a byte 8; 12 bits in 2 bytes: 0x0C5A5958, "XYZ" and a byte 12
  *   planes X', Y', Z'   0x08595850, "PXY" and a byte 8; 12 bits in 2 bytes: 0x0C595850, "PXY" and a byte 12
  *
  * Samples keep the levels of the stream: ordinary video gives RGB from 16 to 235, which a host that shows 0
  * to 255 spreads by (x - 16) * 255 / 219, clipped to that range. In X'Y'Z', the colours of digital cinema,
- * black is always 0. The fourth byte is 255 in "BGRA" and "ARGB", 0 in "RGBA" and "BGR4". 10 bits become 8 by
- * (x + 1) >> 2 and 9 bits by x >> 1; on the way to 16 bits they only move up. Chroma samples count as lying
- * in the middle of their luma samples. RGB and X'Y'Z' take the stream's matrix_coeffs 4 to 7 and 9; all
- * others count as BT.709. */
+ * black is always 0. A is opaque, but 0 in "RGBA" and "BGR4". Samples that lose one bit become x >> 1, two
+ * bits (x + 1) >> 2, and more are rounded; bits that they gain are 0. Chroma samples count as lying in the
+ * middle of their luma samples. RGB and X'Y'Z' take the stream's matrix_coeffs 4 to 7 and 9; all others count
+ * as BT.709. */
 typedef struct frame_record {
     uint32_t width, height;
     uint32_t fourcc; /* first character in the lowest byte */

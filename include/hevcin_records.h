@@ -381,7 +381,7 @@ typedef struct slice_header_t {
     uint8_t list_entry[2][32]; /* the first 16 are used */
     uint8_t mvd_l1_zero_flag;
     uint8_t cabac_init_flag;
-    uint8_t collocated_from_l0_flag; /* 1 when not coded */
+    uint8_t collocated_from_l0_flag; /* 1 when not coded in a P or B slice */
     uint8_t collocated_ref_idx;      /* 0 to 15 */
     uint8_t MaxNumMergeCand;         /* 1 to 5 */
     pred_weight_table weights;       /* with weighted_pred_flag or weighted_bipred_flag of the PPS */
