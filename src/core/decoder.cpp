@@ -105,13 +105,14 @@ void decoder_c::flush(bool discard) {
         if (discard) current_->skip();
         submit_picture(nullptr);
     }
-    if (pipeline_) pipeline_->wait_idle();
     back_to(place::stream);
+    draining_ = !discard;
 
     if (discard) {
+        if (pipeline_) pipeline_->wait_idle();
         output_.reset();
         dpb_.clear_output();
-    } else {
+    } else if (!pipeline_ || !pipeline_->deliver_next()) {
         dpb_.flush_output();
         deliver_output();
     }
@@ -133,6 +134,10 @@ bool decoder_c::deliver_output() {
 uint32_t decoder_c::decode(const uint8_t* data, size_t size, uint32_t& status) {
     gave_output_ = false;
     if (!data || !size) return end_stream(status);
+    if (std::exchange(draining_, false)) { // the host goes on with another stream
+        if (pipeline_) pipeline_->wait_idle();
+        dpb_.flush_output();
+    }
 
     // One picture goes out for each that begins. Where more wait, all behind them would be late for ever. The
     // host gets to see it before the next one, whatever its callback answers.

@@ -34,6 +34,10 @@ public:
     // who then gets control before more data is taken.
     virtual bool ensure_free_picture() { return true; }
 
+    // At the end of the stream: hands the next output picture to the host as soon as it is due. False when
+    // none is in flight any more, and none due.
+    virtual bool deliver_next() { return false; }
+
     // Returns when no picture is in flight.
     virtual void wait_idle() {}
 

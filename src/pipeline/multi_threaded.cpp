@@ -194,6 +194,19 @@ bool mtp::ensure_free_picture() {
     }
 }
 
+bool mtp::deliver_next() {
+    for (;;) {
+        std::unique_lock lock(mutex_);
+        const uint64_t ended = pictures_ended_;
+        const bool last = in_flight_.empty();
+        lock.unlock();
+        if (decoder_.deliver_output()) return true;
+        if (last) return false;
+        lock.lock();
+        changed_.wait(lock, [&] { return pictures_ended_ != ended; });
+    }
+}
+
 // Pictures of a single region mostly wait for each other: it takes many in flight until all workers have
 // something to do. A task is idle only when all parts have been started.
 bool mtp::workers_need_pictures() const {

@@ -28,6 +28,7 @@ public:
     void wait_for_ctu(dec_hevc_core::ctu_progress& ctu, dec_hevc_core::ctu_state state) override;
     void ctu_advanced(dec_hevc_core::ctu_progress& ctu) override;
     bool ensure_free_picture() override;
+    bool deliver_next() override;
     void wait_idle() override;
     bool config_differs(const dec_hevc_core::picture_c& picture) const override;
     SharedThreadPool* get_thread_pool() const override { return &pool_; }

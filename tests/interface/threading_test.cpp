@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <mutex>
 #include <random>
+#include <semaphore>
 #include <set>
 #include <thread>
 #include <unistd.h>
@@ -148,6 +149,31 @@ TEST(threading, catches_up_after_a_burst) {
     }
     EXPECT_GT(begun, 70);
     EXPECT_LE(begun - taken, 5); // four wait to be reordered
+}
+
+// Here the last picture is only decoded once the host has the first one. A host that then goes on with
+// another stream gets the others all the same.
+TEST(threading, puts_out_what_is_due_before_the_last_picture_is_decoded) {
+    static std::binary_semaphore taken{0};
+    static std::atomic<int> decoded;
+    static std::atomic<bool> in_time;
+    decoded = 0;
+    const auto services = [](const char* name) -> void* {
+        const host_callback_t is_decoded = [](const void*, void*) {
+            if (++decoded == 3) in_time = taken.try_acquire_for(std::chrono::seconds(10));
+            return 1;
+        };
+        return std::strcmp(name, "pic_decoded_callback") ? nullptr : reinterpret_cast<void*>(is_decoded);
+    };
+    const auto data = read_stream("wavefront_entry_points.hevc");
+    host host(services);
+    start(host, HEVCIN_THREADING_PICTURES, 3);
+    ASSERT_TRUE(host.next_picture(data));
+    taken.release();
+    const auto pictures = play(host, data);
+    EXPECT_TRUE(in_time);
+    ASSERT_EQ(pictures.size(), 5u);
+    EXPECT_TRUE(pictures[0] == pictures[3] && pictures[1] == pictures[4]);
 }
 
 TEST(threading, keeps_its_threads_when_it_begins_anew) {
