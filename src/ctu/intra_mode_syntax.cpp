@@ -9,10 +9,11 @@ namespace dec_hevc_core {
 
 namespace {
 
-// How the levels of small blocks are scanned (7.4.9.11).
+// How the levels of small blocks are scanned: across the direction of their prediction (7.4.9.11).
 unsigned scan_of(unsigned mode) {
-    if (mode >= 22 && mode <= 30) return scan_horizontal;
-    return mode >= 6 && mode <= 14 ? scan_vertical : scan_diagonal;
+    const auto is_near = [mode](unsigned other) { return mode + 4 >= other && mode <= other + 4; };
+    if (is_near(intra_vertical)) return scan_horizontal;
+    return is_near(intra_horizontal) ? scan_vertical : scan_diagonal;
 }
 
 // 8.4.2, candModeList

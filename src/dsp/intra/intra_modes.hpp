@@ -34,8 +34,9 @@ inline constexpr auto intra_filter_decision = [] {
     constexpr int threshold[3] = {7, 1, 0}; // intraHorVerDistThres
     for (int size = 0; size < 3; size++)
         for (int mode = 0; mode < 35; mode++) {
-            const int across = mode < 10 ? 10 - mode : mode - 10, down = mode < 26 ? 26 - mode : mode - 26;
-            smoothed[size][mode] = mode != 1 && std::min(across, down) > threshold[size];
+            const auto distance = [mode](int other) { return std::max(mode - other, other - mode); };
+            const int nearest = std::min(distance(intra_horizontal), distance(intra_vertical));
+            smoothed[size][mode] = mode != intra_dc && nearest > threshold[size];
         }
     return smoothed;
 }();

@@ -33,7 +33,7 @@ struct intra_kernel_tables {
     // [..][0] plain, as for chroma; [1] with the edge filter of luma, which blocks of 32x32 do without.
     kernel_table<intra_two_ref_fn, depth_rows, 4, 2> intra_dc_table{};
 
-    // [..][0] mode 10 (ref = left), [1] mode 26 (ref = top).
+    // [..][0] intra_horizontal (ref = left), [1] intra_vertical (ref = top).
     kernel_table<intra_one_ref_fn, depth_rows, 4, 2> intra_hv_table{};
 
     // The same modes with the boundary filter of luma blocks below 32x32.
@@ -46,7 +46,7 @@ struct intra_kernel_tables {
     //
     // [..][0] modes 3 to 9 and 11 to 17, [1] modes 19 to 25 and 27 to 33.
     kernel_table<intra_angular_fn, depth_rows, 4, 2> intra_angular_table{};
-    // [..][0] mode 2, [1] mode 18, [2] mode 34.
+    // [..][0] intra_from_below_left, [1] intra_from_above_left, [2] intra_from_above_right.
     kernel_table<intra_one_ref_fn, depth_rows, 4, 3> intra_diagonal_table{};
 };
 
