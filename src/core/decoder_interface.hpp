@@ -84,9 +84,10 @@ public:
     virtual void reset() = 0;
     // discard: drops everything on its way, as for a seek. Else hands out the next waiting picture, if any.
     virtual void flush(bool discard) = 0;
-    // Takes bytes of the stream and returns how many: all, or up to the end of a unit whose report asked to
-    // stop. Null data or a size of 0 ends the stream; the result is then 1 when there is more to do. Sets bit
-    // 1 of the status word on damaged or refused data.
+    // Takes bytes of the stream and returns how many: all, or fewer where a report asked to stop, or where an
+    // output picture had to make room first. Null data or a size of 0 ends the stream; the result is then 1
+    // when there is more to do. Sets HEVCIN_STATUS_ERROR in the status word when memory is short, and when a
+    // unit is damaged or refused that is no slice.
     virtual uint32_t decode(const uint8_t* data, size_t size, uint32_t& status) = 0;
 
     // These may change at any time.
@@ -94,7 +95,7 @@ public:
     virtual void set_skip_mode(uint32_t mode) = 0;    // a hevcin_skip in the low byte
     virtual void set_temporal_layers(int layers) = 0; // 1 to 7; units of higher ones are dropped
 
-    // Up to 256 bytes that travel with the next picture. False when 31 items wait.
+    // Data that travel with the next picture: their first 256 bytes. False when 31 items wait.
     virtual bool add_user_data(user_data_kind kind, std::span<const uint8_t> data) = 0;
 
     // The workers that decode, or null.
@@ -104,7 +105,7 @@ public:
 struct decoder_creation_record {
     i_ext_func* services = nullptr;
     i_dec_callbacks* callbacks = nullptr;
-    SharedThreadPool* shared_pool = nullptr;
+    SharedThreadPool* shared_pool = nullptr; // null: the decoder makes workers of its own
 };
 
 // Null without services. Throws std::bad_alloc. reset() the decoder before it is destroyed.
