@@ -112,8 +112,7 @@ private:
     uint64_t unit_position_ = 0;   // the same where the unit in hand began
     nal_header_t nal_{};
     bool stop_ = false, stop_for_output_ = false, gave_output_ = false;
-    bool draining_ =
-        false; // the stream has ended; its last pictures may be in flight, or wait to be reordered
+    bool draining_ = false; // the stream has ended, but its last pictures may still be on their way
 
     parameter_sets sets_;
     slice_header_t slice_{};
