@@ -216,6 +216,7 @@ void forks_with_an_open_decoder() {
 }
 
 [[maybe_unused]] void forks_while_others_open_decoders() {
+    { host loads_the_library; }
     std::atomic<bool> ended = false;
     std::vector<std::thread> others;
     for (int i = 0; i < 4; ++i)
