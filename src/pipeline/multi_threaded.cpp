@@ -38,6 +38,10 @@ public:
 private:
     void run() override { pipeline_.run_part(decoder_, part_); }
     void ended() override { pipeline_.part_ended(*this); }
+    // All others wait for the oldest picture, and so does the host.
+    bool is_urgent() const override {
+        return part_.picture == pipeline_.oldest_.load(std::memory_order_relaxed);
+    }
 
     mtp& pipeline_;
     region_decoder decoder_;
@@ -95,6 +99,7 @@ bool mtp::decode_picture(picture_ref picture, picture_c* next) {
     lock.lock();
     entry->picture = std::move(picture);
     in_flight_.push_back(std::move(entry));
+    oldest_ = in_flight_.front().get();
     start_tasks();
     end_pictures(lock); // one without parts
     return last;
@@ -147,6 +152,7 @@ void mtp::end_pictures(std::unique_lock<std::mutex>& lock) {
         lock.lock();
         spare_.push_back(std::move(in_flight_.front()));
         in_flight_.erase(in_flight_.begin());
+        oldest_ = in_flight_.empty() ? nullptr : in_flight_.front().get();
         changed_.notify_all();
     }
     ending_ = false;

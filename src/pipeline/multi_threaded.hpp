@@ -7,6 +7,7 @@
 #include "pipeline/region_decoder.hpp"
 #include "pipeline/switching_task.hpp"
 
+#include <atomic>
 #include <condition_variable>
 #include <mutex>
 
@@ -63,6 +64,7 @@ private:
     std::mutex mutex_;
     std::condition_variable changed_;                           // a picture or a task has come to its end
     host_vector<std::unique_ptr<picture_in_flight>> in_flight_; // in decoding order
+    std::atomic<const picture_in_flight*> oldest_{nullptr};     // the first of these
     host_vector<std::unique_ptr<picture_in_flight>> spare_;     // for as many more
     host_vector<std::unique_ptr<DecodingTask>> tasks_;
     host_vector<DecodingTask*> idle_tasks_;

@@ -9,11 +9,12 @@ using namespace dec_hevc_core;
 SwitchingTask::SwitchingTask(SharedThreadPool& pool, coroutine_stacks& stacks)
     : pool_(pool), coroutine_(stacks, loop, this) {}
 
-void SwitchingTask::start() {
+void SwitchingTask::start(bool urgent) {
     pool_task_t task;
     task.function = enter;
     task.argument = this;
     task.always_queued = true;
+    task.urgent = urgent;
     pool_.submit(task);
 }
 
@@ -26,7 +27,8 @@ void SwitchingTask::enter(void* self) {
     set_current_coroutine(nullptr);
     if (!task.running_) return task.ended();
     // From here on, whoever wakes the task may start it on another worker.
-    if (task.pause_.exchange(pause::left, std::memory_order_acq_rel) == pause::woken) task.start();
+    if (task.pause_.exchange(pause::left, std::memory_order_acq_rel) == pause::woken)
+        task.start(task.is_urgent());
 }
 
 void SwitchingTask::loop(void* self) {
@@ -43,7 +45,7 @@ void SwitchingTask::pause_run() {
 }
 
 void SwitchingTask::wake() {
-    if (pause_.exchange(pause::woken, std::memory_order_acq_rel) == pause::left) start();
+    if (pause_.exchange(pause::woken, std::memory_order_acq_rel) == pause::left) start(is_urgent());
 }
 
 void ctu_waiters::wait(ctu_progress& ctu, ctu_state state) {

@@ -16,7 +16,7 @@ public:
     virtual ~SwitchingTask() = default;
 
     // Has a worker call run() and then ended().
-    void start();
+    void start(bool urgent = false);
 
     // The task that is running on this thread.
     static SwitchingTask& current();
@@ -26,6 +26,8 @@ protected:
     virtual void run() = 0;
     // On the worker's stack, when nothing of the run is left. May start the task again.
     virtual void ended() = 0;
+    // When it goes on after a wait: does it come before those that wait for a worker already?
+    virtual bool is_urgent() const = 0;
 
 private:
     friend class ctu_waiters;

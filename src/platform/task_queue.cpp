@@ -14,7 +14,9 @@ bool TaskQueue::push(const pool_task_t& task) {
         if (!task.needs_queue()) return false;
         grow();
     }
-    at(size_++) = task;
+    if (task.urgent) head_ = (head_ - 1) & (ring_.size() - 1);
+    at(task.urgent ? 0 : size_) = task;
+    ++size_;
     const bool wake = idle_ > 0;
     lock.unlock();
     if (wake) filled_.notify_one();

@@ -1,4 +1,5 @@
-// The tasks that wait for a worker of the thread pool, in the order of their submission.
+// The tasks that wait for a worker of the thread pool, in the order of their submission. Urgent ones come
+// first.
 #pragma once
 
 #include "platform/allocator.hpp"
@@ -22,6 +23,7 @@ struct pool_task_t {
     // Never run on the submitting thread of a pool with workers; a full queue grows instead. Guarded tasks
     // never are.
     bool always_queued = false;
+    bool urgent = false;
 
     bool needs_queue() const noexcept { return guard || always_queued; }
 };

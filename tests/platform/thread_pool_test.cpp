@@ -42,17 +42,21 @@ struct blocker : job {
     event_t release{true};
 };
 
-TEST(ThreadPool, OneWorkerKeepsTheOrder) {
+TEST(ThreadPool, OneWorkerKeepsTheOrderButForUrgentTasks) {
     std::vector<int> order;
     std::deque<job> jobs;
     blocker first;
     SharedThreadPool pool({}, false, 1, 64, 1);
     pool.submit(first.task());
+    first.started.wait();
     for (int i = 0; i < 50; ++i) pool.submit(jobs.emplace_back([&order, i] { order.push_back(i); }).task());
+    pool_task_t urgent = jobs.emplace_back([&order] { order.push_back(-1); }).task();
+    urgent.urgent = true;
+    pool.submit(urgent);
     first.release.set();
-    jobs.back().done.wait();
-    std::vector<int> expected(50);
-    std::iota(expected.begin(), expected.end(), 0);
+    for (job& j : jobs) j.done.wait();
+    std::vector<int> expected(51);
+    std::iota(expected.begin(), expected.end(), -1);
     EXPECT_EQ(order, expected);
 }
 
