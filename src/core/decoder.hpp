@@ -45,6 +45,7 @@ public:
     uint32_t thread_count() const { return settings_->thread_count ? settings_->thread_count : processors_; }
     // and those that can run at a time: the others need no pictures of their own.
     uint32_t running_threads() const { return std::min(thread_count(), processors_); }
+    uint32_t processors() const { return processors_; }
     int temporal_layers() const { return temporal_layers_; }
     i_dec_callbacks& callbacks() const { return *callbacks_; }
     // The workers for pipelines: the shared ones or, kept from one pipeline to the next, as many of its own

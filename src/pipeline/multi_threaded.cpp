@@ -214,9 +214,10 @@ bool mtp::deliver_next() {
 }
 
 // Pictures of a single region mostly wait for each other: it takes many in flight until all workers have
-// something to do. A task is idle only when all parts have been started.
+// something to do. Where other decoders keep the processors busy, they would only take memory. A task is idle
+// only when all parts have been started.
 bool mtp::workers_need_pictures() const {
-    return !spare_.empty() && !idle_tasks_.empty() && pool_.has_idle_workers();
+    return !spare_.empty() && !idle_tasks_.empty() && pool_.has_idle_workers(decoder_.processors());
 }
 
 void mtp::wait_idle() {

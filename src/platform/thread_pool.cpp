@@ -1,10 +1,16 @@
 #include "platform/thread_pool.hpp"
 
+#include <pthread.h>
 #include <signal.h>
 
+#include <atomic>
 #include <exception>
 
 namespace {
+
+// Of all pools in the process.
+constinit std::atomic<std::uint32_t> busy_workers{0};
+[[maybe_unused]] const int forks_have_none = pthread_atfork(nullptr, nullptr, [] { busy_workers = 0; });
 
 // Runs a task once; false when it is only suspended.
 bool run(const pool_task_t& task) noexcept {
@@ -58,6 +64,10 @@ SharedThreadPool::SharedThreadPool(const allocator_pair& memory, bool match_tags
 
 SharedThreadPool::~SharedThreadPool() { stop(); }
 
+bool SharedThreadPool::has_idle_workers(std::uint32_t processors) const {
+    return queue_ && busy_workers.load(std::memory_order_relaxed) < processors && queue_->has_idle_workers();
+}
+
 void SharedThreadPool::stop() noexcept {
     if (queue_) queue_->close();
     for (std::thread& worker : workers_) worker.join();
@@ -73,5 +83,9 @@ void SharedThreadPool::submit(const pool_task_t& task) {
 void SharedThreadPool::worker_loop() {
     pool_task_t task;
     bool suspended = false;
-    while (queue_->next(task, suspended)) suspended = !run(task);
+    while (queue_->next(task, suspended)) {
+        busy_workers.fetch_add(1, std::memory_order_relaxed);
+        suspended = !run(task);
+        busy_workers.fetch_sub(1, std::memory_order_relaxed);
+    }
 }

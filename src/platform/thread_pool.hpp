@@ -23,7 +23,8 @@ public:
     void submit(const pool_task_t& task);
 
     std::uint32_t worker_count() const noexcept { return static_cast<std::uint32_t>(workers_.size()); }
-    bool has_idle_workers() const { return queue_ && queue_->has_idle_workers(); }
+    // Only a look: is a worker idle, while those of all pools in the process leave it one of the processors?
+    bool has_idle_workers(std::uint32_t processors) const;
     bool failed() const noexcept { return failed_; }
 
 private:

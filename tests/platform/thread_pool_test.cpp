@@ -170,6 +170,17 @@ TEST(ThreadPool, EndsWithTheRunningTasksAndDropsTheRest) {
     EXPECT_EQ(queued.done.wait(0), wait_result::timed_out);
 }
 
+TEST(ThreadPool, AnIdleWorkerNeedsAProcessor) {
+    blocker elsewhere;
+    SharedThreadPool other({}, false, 1, 16, 1), pool({}, false, 1, 16, 1);
+    other.submit(elsewhere.task());
+    elsewhere.started.wait();
+    while (!pool.has_idle_workers(2)) std::this_thread::yield();
+    EXPECT_FALSE(pool.has_idle_workers(1));
+    EXPECT_FALSE(other.has_idle_workers(2));
+    elsewhere.release.set();
+}
+
 TEST(ThreadPool, WorkerCounts) {
     for (auto [given, expected] : {std::pair{0, 3u}, {-1, 3u}, {-2, 0u}, {2, 2u}}) {
         SharedThreadPool pool({}, false, given, 16, 3);
