@@ -2,6 +2,7 @@
 #include "interface/hevc_dec_wrapper.hpp"
 #include "interface/native_frame.hpp"
 #include "interface/stream_information.hpp"
+#include "interface/stream_use.hpp"
 
 #include <algorithm>
 #include <cstring>

@@ -1,6 +1,7 @@
 #include "interface/hevc_dec_wrapper.hpp"
 
 #include "core/nal_unit_type.hpp"
+#include "interface/stream_use.hpp"
 
 #include <algorithm>
 
@@ -18,21 +19,6 @@ constexpr uint32_t stop_bits = 0x4700000;
 constexpr uint32_t stop_bits_before_start = stop_bits | HEVCIN_STATUS_SPS | HEVCIN_STATUS_PPS | stsa_bit;
 
 } // namespace
-
-thread_local const stream_use* stream_use::innermost_ = nullptr;
-
-bool stream_use::is_going_on(const hevc_dec_wrapper& stream) {
-    const stream_use* use = innermost_;
-    while (use && &use->stream_ != &stream) use = use->outer_;
-    return use;
-}
-
-bool stream_use::is_on_worker(const hevc_dec_wrapper& stream) {
-    bool found = false;
-    for (const stream_use* use = innermost_; use; use = use->outer_)
-        if (&use->stream_ == &stream) found = use->on_worker_; // the outermost tells
-    return found;
-}
 
 hevc_dec_wrapper::hevc_dec_wrapper(const allocator_pair& memory, get_rc_t lookup, void* application)
     : CExtAllacator(memory),
