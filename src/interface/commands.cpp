@@ -1,6 +1,7 @@
 // The numbered commands of the stream object.
 #include "interface/hevc_dec_wrapper.hpp"
 #include "interface/native_frame.hpp"
+#include "interface/remembered_frames.hpp"
 #include "interface/stream_information.hpp"
 #include "interface/stream_use.hpp"
 

@@ -14,8 +14,3 @@ uint32_t chroma_sub_height(const sps_t& sps);
 
 // Fills in size, FourCC, planes and strides.
 void describe_native_frame(const picture_frame_info& picture, frame_record& out);
-
-// Hosts keep their records from one picture, and from one stream object, to the next. A record that comes
-// back as such a call has left it names planes of ours, maybe long gone, and a copy must not go there.
-void remember_native_frame(const frame_record& record);
-bool is_native_frame(const frame_record& record);

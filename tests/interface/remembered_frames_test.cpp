@@ -1,4 +1,4 @@
-#include "interface/native_frame.hpp"
+#include "interface/remembered_frames.hpp"
 
 #include <gtest/gtest.h>
 
@@ -17,7 +17,7 @@ frame_record record_at(uintptr_t address) {
 }
 
 // A host may keep one for an idle player while others show clip after clip.
-TEST(native_frame, is_known_after_thousands_of_others) {
+TEST(remembered_frames, are_known_after_thousands_of_others) {
     const frame_record idle = record_at(0);
     remember_native_frame(idle);
     for (uintptr_t other = 1; other <= 5000; ++other) remember_native_frame(record_at(other << 18));
