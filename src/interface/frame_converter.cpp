@@ -75,7 +75,7 @@ bool frame_converter::convert(const picture_frame_info& picture, const frame_rec
     const auto worth = static_cast<uint32_t>(1 + samples / worth_a_thread);
     const conversion_options options{.thread_count = pool ? std::min(pool->worker_count(), worth) : 1,
                                      .thread_pool = pool};
-    if (give(picture_, out, source, options) != conversion_result::done) return false;
+    if (give(picture_converter_, out, source, options) != conversion_result::done) return false;
     if (with_band) add_band(picture, source.format, out);
     return true;
 }
@@ -88,13 +88,13 @@ void frame_converter::add_band(const picture_frame_info& picture, const picture_
     seen.height = std::min(seen.height, out.height);
     try {
         frame_descriptor band;
-        if (!band_picture_.draw(seen, picture.slice_header[0]->slice_type, picture.PicOrderCntVal,
-                                find_format(out.fourcc)->layout.planes[0].pixels, band))
+        if (!band_.draw(seen, picture.slice_header[0]->slice_type, picture.PicOrderCntVal,
+                        find_format(out.fourcc)->layout.planes[0].pixels, band))
             return;
         frame_record corner = out;
         corner.width = band.format.width;
         corner.height = band.format.height;
-        give(band_, corner, band, {});
+        give(band_converter_, corner, band, {});
     } catch (const std::bad_alloc&) {
         // The picture is there, and goes without a band.
     }

@@ -7,7 +7,7 @@
 class frame_converter {
 public:
     explicit frame_converter(const allocator_pair& memory)
-        : picture_(memory), band_(memory), band_picture_(memory) {}
+        : picture_converter_(memory), band_converter_(memory), band_(memory) {}
 
     // False when the picture cannot be had in this way; the host's buffers are then as they were. About the
     // pool see pixel_converter_c.
@@ -19,6 +19,6 @@ private:
                   const frame_record& out);
 
     // One for each, as a converter keeps the plan of what it did last.
-    hevc::convert::pixel_converter_c picture_, band_;
-    information_band band_picture_;
+    hevc::convert::pixel_converter_c picture_converter_, band_converter_;
+    information_band band_;
 };
