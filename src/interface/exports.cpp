@@ -30,7 +30,7 @@ private:
 
 // ---- The stream object ----
 
-// Null once the stream is closed.
+// Null once the stream is closed: where the host's "free" keeps the memory, the object may still be called.
 hevc_dec_wrapper* context_of(video_stream_t* stream) {
     return static_cast<hevc_dec_wrapper*>(stream->context);
 }
