@@ -83,10 +83,10 @@ void report_kernels(const std::vector<stream>&, const report_options& options) {
     const auto filter = [&](const char* name, inter_filter_table inter_kernel_tables::*table, bool luma) {
         family(name, options.rounds)
             .measure(slow.inter.*table, fast.inter.*table,
-                     [&](inter_filter_kernel kernel, size_t depth, size_t, size_t) {
+                     [&](inter_filter_kernel kernel, size_t row, size_t, size_t) {
                          const int16_t* taps =
                              luma ? luma_filter_coefficients[1] : chroma_filter_coefficients[3];
-                         const weight_params weights{1, int16_t(12 - depth), int16_t(1 << (11 - depth)), 70};
+                         const weight_params weights{1, int16_t(12 - row), int16_t(1 << (11 - row)), 70};
                          kernel(memory.out(), memory.in(), 16, scratch::stride, taps, taps, &weights);
                      });
     };
@@ -100,8 +100,8 @@ void report_kernels(const std::vector<stream>&, const report_options& options) {
     const auto combine = [&](const char* name, inter_combine_table inter_kernel_tables::*table) {
         family(name, options.rounds)
             .measure(slow.inter.*table, fast.inter.*table,
-                     [&](inter_combine_kernel kernel, size_t depth, size_t) {
-                         const weight_params weights{1, int16_t(12 - depth), int16_t(1 << (11 - depth)), 70};
+                     [&](inter_combine_kernel kernel, size_t row, size_t) {
+                         const weight_params weights{1, int16_t(12 - row), int16_t(1 << (11 - row)), 70};
                          kernel(memory.out(), memory.levels.data(), memory.levels.data(), 16, scratch::stride,
                                 &weights, &weights);
                      });

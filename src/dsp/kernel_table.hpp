@@ -49,9 +49,9 @@ template <class Pick> struct slots {
 // Puts the kernels of `faster` into a table, or a structure of tables, and leaves the slots that it has none
 // for.
 template <class Tables> void overlay(Tables& tables, const Tables& faster) {
-    using slots = std::array<void (*)(), sizeof(Tables) / sizeof(void (*)())>;
-    slots all = std::bit_cast<slots>(tables);
-    const slots better = std::bit_cast<slots>(faster);
+    using kernels = std::array<void (*)(), sizeof(Tables) / sizeof(void (*)())>;
+    kernels all = std::bit_cast<kernels>(tables);
+    const kernels better = std::bit_cast<kernels>(faster);
     for (size_t i = 0; i < all.size(); i++)
         if (better[i]) all[i] = better[i];
     tables = std::bit_cast<Tables>(all);

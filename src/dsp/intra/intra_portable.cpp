@@ -111,26 +111,25 @@ void straight_filtered(void* dst, const void* top, const void* left, uint16_t st
 } // namespace
 
 constinit intra_kernel_tables intra_kernels = {
-    .intra_strong_smooth_table = slots([](auto depth) { return &smooth_strongly<sample_of<8 + depth>>; }),
+    .intra_strong_smooth_table = slots([](auto row) { return &smooth_strongly<sample_of<8 + row>>; }),
     .intra_ref_smooth_table =
-        slots([](auto depth, auto size) { return &smooth<sample_of<8 + depth>, 8 << size>; }),
-    .intra_planar_table =
-        slots([](auto depth, auto size) { return &planar<sample_of<8 + depth>, 4 << size>; }),
-    .intra_dc_table = slots([](auto depth, auto size, auto luma) {
-        return &dc<sample_of<8 + depth>, 4 << size, (luma && size < 3)>;
+        slots([](auto row, auto size) { return &smooth<sample_of<8 + row>, 8 << size>; }),
+    .intra_planar_table = slots([](auto row, auto size) { return &planar<sample_of<8 + row>, 4 << size>; }),
+    .intra_dc_table = slots([](auto row, auto size, auto luma) {
+        return &dc<sample_of<8 + row>, 4 << size, (luma && size < 3)>;
     }),
-    .intra_hv_table = slots([](auto depth, auto size, auto vertical) {
-        return &straight<sample_of<8 + depth>, 4 << size, vertical == 1>;
+    .intra_hv_table = slots([](auto row, auto size, auto vertical) {
+        return &straight<sample_of<8 + row>, 4 << size, vertical == 1>;
     }),
-    .intra_hv_filtered_table = slots([](auto depth, auto size, auto vertical) {
-        return &straight_filtered<8 + depth, 4 << size, vertical == 1>;
+    .intra_hv_filtered_table = slots([](auto row, auto size, auto vertical) {
+        return &straight_filtered<8 + row, 4 << size, vertical == 1>;
     }),
-    .intra_angular_table = slots([](auto depth, auto size, auto vertical) {
-        return &angular<sample_of<8 + depth>, 4 << size, vertical == 1>;
+    .intra_angular_table = slots([](auto row, auto size, auto vertical) {
+        return &angular<sample_of<8 + row>, 4 << size, vertical == 1>;
     }),
-    .intra_diagonal_table = slots([](auto depth, auto size, auto mode) {
+    .intra_diagonal_table = slots([](auto row, auto size, auto mode) {
         constexpr int step = mode == 1 ? -1 : 1;
-        return &diagonal<sample_of<8 + depth>, 4 << size, step>;
+        return &diagonal<sample_of<8 + row>, 4 << size, step>;
     }),
 };
 

@@ -138,18 +138,17 @@ void dc_add_stub(void*, int16_t, uint16_t) {}
 constinit residual_kernel_tables residual_kernels = {
     .dequant_table = slots([](auto lists, auto size) { return &dequantise<4 << size, lists == 1>; }),
     .inv_transform_add_table =
-        slots([](auto depth, auto kind) { return &inv_transform_add<8 + depth, transform_kind(kind())>; }),
-    .dc_add_table = slots([](auto depth, auto kind) -> dc_add_fn {
+        slots([](auto row, auto kind) { return &inv_transform_add<8 + row, transform_kind(kind())>; }),
+    .dc_add_table = slots([](auto row, auto kind) -> dc_add_fn {
         if constexpr (kind == dst_4x4)
             return &dc_add_stub;
         else
-            return &dc_add<8 + depth, transform_size(kind)>;
+            return &dc_add<8 + row, transform_size(kind)>;
     }),
-    .transform_skip_add_table = slots([](auto depth, auto size) {
-        return &residual_add<8 + depth, 4 << size, residual_block_stride, true>;
-    }),
+    .transform_skip_add_table = slots(
+        [](auto row, auto size) { return &residual_add<8 + row, 4 << size, residual_block_stride, true>; }),
     .bypass_add_table =
-        slots([](auto depth, auto size) { return &residual_add<8 + depth, 4 << size, 4 << size, false>; }),
+        slots([](auto row, auto size) { return &residual_add<8 + row, 4 << size, 4 << size, false>; }),
 };
 
 } // namespace dec_hevc_core

@@ -282,7 +282,7 @@ void deblock_edge(void* sample, ptrdiff_t stride, const Segment* segments, uint3
 
 template <class Kernel>
 inline constexpr auto pick_edge = [](auto horizontal, auto row) -> Kernel {
-    if constexpr (row > 3)
+    if constexpr (8 + row > 11)
         return nullptr;
     else
         return &deblock_edge<8 + row, horizontal == 1>;

@@ -166,14 +166,14 @@ template <int N> void planar_32(void* dst, const void* top, const void* left, ui
 // ---- Table slots
 
 inline constexpr intra_kernel_tables intra_kernels = {
-    .intra_planar_table = slots([](auto depth, auto size) -> intra_two_ref_fn {
-        if constexpr (depth <= 2)
-            return &planar_16<sample_of<8 + depth>, 4 << size>;
+    .intra_planar_table = slots([](auto row, auto size) -> intra_two_ref_fn {
+        if constexpr (8 + row <= 10)
+            return &planar_16<sample_of<8 + row>, 4 << size>;
         else
             return &planar_32<4 << size>;
     }),
-    .intra_angular_table = slots([](auto depth, auto size, auto vertical) {
-        return &angular<sample_of<8 + depth>, 4 << size, vertical == 1>;
+    .intra_angular_table = slots([](auto row, auto size, auto vertical) {
+        return &angular<sample_of<8 + row>, 4 << size, vertical == 1>;
     }),
 };
 

@@ -254,8 +254,7 @@ void inv_transform_add(void* dst, const int16_t* block, uint64_t coded, uint16_t
 
 inline constexpr residual_kernel_tables residual_kernels = {
     .dequant_table = slots([](auto lists, auto size) { return &dequantise<4 << size, lists == 1>; }),
-    .inv_transform_add_table =
-        slots([](auto depth, auto kind) { return &inv_transform_add<8 + depth, kind>; }),
+    .inv_transform_add_table = slots([](auto row, auto kind) { return &inv_transform_add<8 + row, kind>; }),
 };
 
 } // namespace dec_hevc_core::SIMD_SET
