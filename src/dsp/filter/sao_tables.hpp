@@ -42,7 +42,8 @@ enum sao_kernel_kind : uint8_t { sao_plain, sao_fused, sao_kernel_kinds };
 
 // [type - sao_band][bit depth - 8][sao_kernel_kind]; 8-bit samples have one depth.
 template <class Sample>
-using sao_kernel_table = kernel_table<sao_kernel<Sample>, 2, sizeof(Sample) == 1 ? 1 : 7, sao_kernel_kinds>;
+using sao_kernel_table =
+    kernel_table<sao_kernel<Sample>, 2, sizeof(Sample) == 1 ? 1 : depth_rows, sao_kernel_kinds>;
 
 struct sao_kernel_tables {
     sao_kernel_table<uint8_t> samples_8;

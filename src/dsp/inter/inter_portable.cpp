@@ -91,8 +91,9 @@ struct portable_kernels {
     [[gnu::noinline]] static void combine(void* dst, const int16_t* list0, const int16_t* list1, int height,
                                           ptrdiff_t stride, const weight_params* weights0,
                                           const weight_params* weights1, int width, int depth) {
+        constexpr int list_stride = bi_pred_buffer::stride;
         auto* out = static_cast<Sample*>(dst);
-        for (int y = 0; y < height; y++, out += stride, list0 += 64, list1 += 64)
+        for (int y = 0; y < height; y++, out += stride, list0 += list_stride, list1 += list_stride)
             for (int x = 0; x < width; x++)
                 if constexpr (Weighted) {
                     // Unsigned, since the weights of a broken stream can overflow the sum.

@@ -1,6 +1,5 @@
 // Inter prediction of a block: one filter along rows and down columns, three ways to finish, and the
-// combination of two lists. In between, every value is the prediction at 14 bits less 8192, which always fits
-// 16 signed bits.
+// combination of two lists. In between, values are those of a bi_pred_buffer.
 #pragma once
 
 #include "dsp/inter/table_builder.hpp"
@@ -303,13 +302,14 @@ struct inter_family {
     [[gnu::noinline]] static void combine(void* dst, const int16_t* list0, const int16_t* list1, int height,
                                           ptrdiff_t stride, const weight_params* weights0,
                                           const weight_params* weights1, int width, int any_depth) {
+        constexpr int list_stride = bi_pred_buffer::stride;
         const int depth = sizeof(Sample) == 1 ? 8 : any_depth;
         for_strips(width, [&](auto n, int x) SIMD_INLINE_LAMBDA {
             const combination<n, Weighted> combine(depth, weights0, weights1);
             const lanes<n> max = all<n>((1 << depth) - 1);
             auto* out = static_cast<Sample*>(dst) + x;
             const int16_t *a = list0 + x, *b = list1 + x;
-            for (int y = 0; y < height; y++, out += stride, a += 64, b += 64) {
+            for (int y = 0; y < height; y++, out += stride, a += list_stride, b += list_stride) {
                 const lanes<n> value = combine(load<n>(a), load<n>(b));
                 store<n>(out, sizeof(Sample) == 1 ? value : clip(value, max));
             }
