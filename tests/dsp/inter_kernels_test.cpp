@@ -1,13 +1,12 @@
+#include "every_set.hpp"
+
 #include "dsp/inter/filter_coefficients.hpp"
 #include "dsp/inter/inter_predict.hpp"
-#include "dsp/kernel_sets.hpp"
-#include "platform/processor.hpp"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <random>
-#include <string>
 #include <vector>
 
 using namespace dec_hevc_core;
@@ -105,25 +104,11 @@ void fill(plane& p, const interpolation& f, bool extreme) {
         }
 }
 
-// What an instruction set brings lies over the sets before it, and over the portable kernels.
-const inter_kernel_tables* const sets[] = {&inter_kernels_sse2, &inter_kernels_ssse3, &inter_kernels_avx2};
-constexpr const char* names[] = {"Portable", "Sse2", "Ssse3", "Avx2"};
+void with_every_kernel(void (*check)()) {
+    with_every_set(inter_kernels, &inter_kernels_sse2, &inter_kernels_ssse3, &inter_kernels_avx2, check);
+}
 
-class InterKernels : public testing::TestWithParam<int> {
-protected:
-    void SetUp() override {
-        const bool usable[] = {true, cpu_feature_enabled(cpu_sse2) != 0, cpu_feature_enabled(cpu_ssse3) != 0,
-                               cpu_avx2_usable()};
-        if (!usable[GetParam()]) GTEST_SKIP() << "this processor has no " << names[GetParam()];
-        for (int i = 0; i < GetParam(); i++) overlay(kernels, *sets[i]);
-    }
-    inter_kernel_tables kernels = inter_kernels; // the portable ones: nothing installs others here
-};
-
-INSTANTIATE_TEST_SUITE_P(, InterKernels, testing::Range(0, 4),
-                         [](const auto& info) { return std::string(names[info.param]); });
-
-TEST_P(InterKernels, FilterByTheFormula) {
+void check_filters() {
     struct {
         int taps;
         inter_filter_table inter_kernel_tables::*uni, inter_kernel_tables::*bi_stage1,
@@ -170,8 +155,9 @@ TEST_P(InterKernels, FilterByTheFormula) {
             const uint8_t* block = readable.data() + (at(left, top) - first);
 
             auto run = [&](auto table, void* dst) {
-                (kernels.*table)[depth - 8][place][way](dst, block, uint8_t(height), plane::stride,
-                                                        f.coef(f.fraction_x), f.coef(f.fraction_y), &weights);
+                (inter_kernels.*table)[depth - 8][place][way](dst, block, uint8_t(height), plane::stride,
+                                                              f.coef(f.fraction_x), f.coef(f.fraction_y),
+                                                              &weights);
             };
             run(component.uni, samples.at(left, top));
             run(component.weighted, weighted.at(left, top));
@@ -182,7 +168,7 @@ TEST_P(InterKernels, FilterByTheFormula) {
         }
 }
 
-TEST_P(InterKernels, CombineByTheFormula) {
+void check_combinations() {
     for (int slot = 0; slot < 7 * 10 * 4; slot++) {
         const int depth = 8 + slot / 40, place = slot / 4 % 10, width = combine_widths[place];
         const int height = 2 * random(1, 32), denominator = random(0, 7);
@@ -214,15 +200,18 @@ TEST_P(InterKernels, CombineByTheFormula) {
             table[depth - 8][place](dst.at(0, 0), list0.data(), list1.data(), uint8_t(height), plane::stride,
                                     &w0, &w1);
         };
-        run(kernels.inter_bi_average_table, mean);
-        run(kernels.inter_bi_weighted_table, weighted);
-        kernels.inter_bi_copy_table[depth - 8][place](copied.at(0, 0), first.at(0, 0), second.at(0, 0),
-                                                      uint8_t(height), plane::stride);
+        run(inter_kernels.inter_bi_average_table, mean);
+        run(inter_kernels.inter_bi_weighted_table, weighted);
+        inter_kernels.inter_bi_copy_table[depth - 8][place](copied.at(0, 0), first.at(0, 0), second.at(0, 0),
+                                                            uint8_t(height), plane::stride);
         ASSERT_EQ(mean.bytes, expected_mean.bytes);
         ASSERT_EQ(weighted.bytes, expected_weighted.bytes);
         ASSERT_EQ(copied.bytes, expected_copied.bytes);
     }
 }
+
+TEST(InterKernels, FilterByTheFormula) { with_every_kernel(check_filters); }
+TEST(InterKernels, CombineByTheFormula) { with_every_kernel(check_combinations); }
 
 // Blocks of every size, by one or two lists, weighted or not, with vectors of both signs.
 TEST(InterPredict, PlacesEveryBlock) {
