@@ -231,11 +231,14 @@ private:
         }
     }
 
-    // Both are called less often than the loop above turns: inside of it, they would take its registers.
+    // The two CTBs that an edge lies between, and its place in each.
     struct edge_sides {
         unsigned slot, p_slot;
         const place_index *at_q, *at_p;
     };
+
+    // These two are called less often than the loop above turns: inside of it, they would take its registers.
+
     // Those segments between whose sides the motion changes.
     [[gnu::noinline]] unsigned find_motion(const edge_sides& sides, const place_index* across,
                                            unsigned segments) const {

@@ -44,7 +44,8 @@ struct walk_range {
     walk_range(const ctu_surroundings& around, int blocks, const picture_plane& plane);
 };
 
-// Which CTU of the four holds the block or sample left (above) of the CTU when the flags are clear.
+// The ctu_slot that holds a block or sample: without inside_column one on the left, without inside_row one
+// above.
 constexpr unsigned slot_of(bool inside_column, bool inside_row) { return inside_column + 2 * inside_row; }
 
 } // namespace hevc::decoder::Filter

@@ -86,6 +86,7 @@ uint32_t hevc_dec_wrapper::push(const uint8_t* data, uint32_t size) noexcept {
 
         if (!data) {
             const uint32_t more = decoder_->decode(nullptr, 0, status_);
+            // The decoder has taken all in. Each push now hands out one of the pictures that are left.
             if (more == 0 && may_go_on()) {
                 decoder_->flush(false);
                 may_go_on();

@@ -84,7 +84,8 @@ sao_block_keys_of_ctu::place sao_block_keys_of_ctu::walker(int x, int y) const {
     return {column, row};
 }
 
-// Blocks with equal turns are filtered in the same walk; a lower turn comes first.
+// Blocks with equal turns are filtered in the same walk; a lower turn comes first. Those that the finishing
+// pass filters are as ctu_surroundings::waits() says, for any CTU.
 uint64_t sao_block_keys_of_ctu::turn(int x, int y) const {
     const place ctu = walker(x, y);
     const uint32_t a = address_of(ctu);
