@@ -50,13 +50,11 @@ frame_descriptor describe_source(const picture_frame_info& picture) {
     return source;
 }
 
-// A host's buffers get as much of the picture as they have room for, in its colours.
+// Writes to a host's buffers, in the colours of the picture.
 conversion_result give(pixel_converter_c& converter, const frame_record& out, frame_descriptor source,
                        const conversion_options& options) {
     frame_descriptor destination;
     if (!describe_frame(out, destination)) return conversion_result::refused;
-    source.format.width = std::min(source.format.width, out.width);
-    source.format.height = std::min(source.format.height, out.height);
     if (!find_format(out.fourcc)->stream_levels) source.format.full_range = true;
     destination.format.full_range = source.format.full_range;
     destination.format.colour = source.format.colour;
@@ -67,12 +65,14 @@ conversion_result give(pixel_converter_c& converter, const frame_record& out, fr
 
 bool frame_converter::convert(const picture_frame_info& picture, const frame_record& out, bool with_band,
                               SharedThreadPool* pool) {
-    const frame_descriptor source = describe_source(picture);
+    frame_descriptor source = describe_source(picture);
+    // A host's buffers get as much of the picture as they have room for.
+    source.format.width = std::min(source.format.width, out.width);
+    source.format.height = std::min(source.format.height, out.height);
+
     // To wake a thread takes as long as to convert some ten thousand samples.
     constexpr uint32_t worth_a_thread = 1 << 18;
-    const uint64_t samples =
-        std::max(uint64_t{source.format.width} * source.format.height, uint64_t{out.width} * out.height);
-    const auto worth = static_cast<uint32_t>(1 + samples / worth_a_thread);
+    const auto worth = static_cast<uint32_t>(1 + uint64_t{out.width} * out.height / worth_a_thread);
     const conversion_options options{.thread_count = pool ? std::min(pool->worker_count(), worth) : 1,
                                      .thread_pool = pool};
     if (give(picture_converter_, out, source, options) != conversion_result::done) return false;
@@ -83,12 +83,9 @@ bool frame_converter::convert(const picture_frame_info& picture, const frame_rec
 void frame_converter::add_band(const picture_frame_info& picture, const picture_format& format,
                                const frame_record& out) {
     if (!picture.slice_segment_count) return;
-    picture_format seen = format;
-    seen.width = std::min(seen.width, out.width);
-    seen.height = std::min(seen.height, out.height);
     try {
         frame_descriptor band;
-        if (!band_.draw(seen, picture.slice_header[0]->slice_type, picture.PicOrderCntVal,
+        if (!band_.draw(format, picture.slice_header[0]->slice_type, picture.PicOrderCntVal,
                         find_format(out.fourcc)->layout.planes[0].pixels, band))
             return;
         frame_record corner = out;
