@@ -350,6 +350,7 @@ TEST_F(slice_header_test, substreams_start_where_the_received_bytes_say) {
     EXPECT_FALSE(read(idr_n_lp, i, {{"num_entry_point_offsets", 2048}}, std::vector<uint8_t>(3000, 1)));
     EXPECT_TRUE(read(idr_n_lp, i, {{"num_entry_point_offsets", 2047}}, std::vector<uint8_t>(3000, 1)));
     EXPECT_EQ(substreams.starts[2047], 2047u);
+    EXPECT_EQ(header.num_entry_point_offsets, 439) << "as many as the record tells of";
 
     // A dependent slice segment has its own substreams and the rest from the segment before.
     ASSERT_TRUE(read(idr_n_lp, i, {{"slice_qp_delta", 5}}));
