@@ -272,6 +272,13 @@ public:
     }
 
 private:
+    // Between two luma samples. Slices are numbered in decoding order, and the later one decides.
+    bool may_cross(int x, int y, int other_x, int other_y) const {
+        const unsigned a = p_.ctb_of(x, y), b = p_.ctb_of(other_x, other_y);
+        if (p_.tile_of[a] != p_.tile_of[b] && !p_.view.open_tiles) return false;
+        return p_.slice_of[a] == p_.slice_of[b] || p_.slices[std::max(p_.slice_of[a], p_.slice_of[b])].across;
+    }
+
     int strength(int x, int y, int px, int py, int direction) {
         const size_t at = y / 4 * (p_.width_ / 4) + x / 4;
         const bool transform = p_.transform_edge[direction][at],
@@ -303,7 +310,7 @@ private:
 
     void edge(int x, int y, int direction) {
         const int px = x - !direction, py = y - direction;
-        if (!p_.slice(x, y).deblocking || !p_.view.may_cross(p_.ctb_of(x, y), p_.ctb_of(px, py))) return;
+        if (!p_.slice(x, y).deblocking || !may_cross(x, y, px, py)) return;
         const int bs = strength(x, y, px, py, direction);
         if (bs == 0) return;
         const int qp = (p_.block(x, y).qp + p_.block(px, py).qp + 1) >> 1;
@@ -406,7 +413,7 @@ private:
                         const int nx = x + side * step[s.edge_class][0],
                                   ny = y + side * step[s.edge_class][1];
                         usable = usable && nx >= 0 && ny >= 0 && nx < pl.width && ny < pl.height &&
-                                 p_.view.may_cross(p_.ctb_of(lx, ly), p_.ctb_of(nx << shift, ny << shift));
+                                 may_cross(lx, ly, nx << shift, ny << shift);
                         if (usable)
                             sum +=
                                 (before.at(x, y) > before.at(nx, ny)) - (before.at(x, y) < before.at(nx, ny));
