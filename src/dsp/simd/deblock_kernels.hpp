@@ -173,6 +173,7 @@ template <> struct segment_samples<16, true> {
 template <int N, class Segment>
 SIMD_INLINE lanes<N> spread(const Segment* segments, int p, int q, int scale) {
 #ifdef __AVX2__
+    // Numbers for look_up8: a byte of the segment in the lower half of each lane, 0 in the upper one.
     const int64_t to_p = 0xFF00FF00FF00FF00 + 0x0001000100010001 * p,
                   to_q = 0xFF00FF00FF00FF00 + 0x0001000100010001 * q,
                   next = 0x0001000100010001 * int64_t(sizeof(Segment));
