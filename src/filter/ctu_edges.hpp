@@ -8,9 +8,9 @@
 namespace hevc::decoder::Filter {
 
 using dec_hevc_core::chroma_segment;
+using dec_hevc_core::edge_direction;
 using dec_hevc_core::luma_segment;
-
-enum edge_direction : uint8_t { vertical_edges, horizontal_edges, edge_directions };
+using enum dec_hevc_core::edge_direction;
 
 // The edges that the walk of a CTU deblocks. They stand on steps of 8 samples from the CTU's upper left and
 // are cut into spans of 8 samples, each two segments of luma and one of chroma. The first span lies in the

@@ -92,11 +92,11 @@ void deblock_edge(void* sample, ptrdiff_t stride, const Segment* segments, uint3
 } // namespace
 
 constinit deblock_kernel_tables deblock_kernels = {
-    .luma = slots([](auto horizontal, auto row) -> deblock_luma_kernel {
-        return deblock_edge<8 + row, horizontal == 1>;
+    .luma = slots([](auto direction, auto row) -> deblock_luma_kernel {
+        return deblock_edge<8 + row, direction == horizontal_edges>;
     }),
-    .chroma = slots([](auto horizontal, auto row) -> deblock_chroma_kernel {
-        return deblock_edge<8 + row, horizontal == 1>;
+    .chroma = slots([](auto direction, auto row) -> deblock_chroma_kernel {
+        return deblock_edge<8 + row, direction == horizontal_edges>;
     }),
 };
 

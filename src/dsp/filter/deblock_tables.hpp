@@ -23,9 +23,11 @@ using deblock_luma_kernel = void (*)(void* sample, ptrdiff_t stride, const luma_
 using deblock_chroma_kernel = void (*)(void* sample, ptrdiff_t stride, const chroma_segment* segments,
                                        uint32_t active);
 
-// [direction of the edge: 0 vertical, 1 horizontal][bit depth - 8]
-using deblock_luma_table = kernel_table<deblock_luma_kernel, 2, depth_rows>;
-using deblock_chroma_table = kernel_table<deblock_chroma_kernel, 2, depth_rows>;
+enum edge_direction : uint8_t { vertical_edges, horizontal_edges, edge_directions };
+
+// [edge_direction][bit depth - 8]
+using deblock_luma_table = kernel_table<deblock_luma_kernel, edge_directions, depth_rows>;
+using deblock_chroma_table = kernel_table<deblock_chroma_kernel, edge_directions, depth_rows>;
 
 struct deblock_kernel_tables {
     deblock_luma_table luma;

@@ -282,11 +282,11 @@ void deblock_edge(void* sample, ptrdiff_t stride, const Segment* segments, uint3
 }
 
 template <class Kernel>
-inline constexpr auto pick_edge = [](auto horizontal, auto row) -> Kernel {
+inline constexpr auto pick_edge = [](auto direction, auto row) -> Kernel {
     if constexpr (8 + row > 11)
         return nullptr;
     else
-        return &deblock_edge<8 + row, horizontal == 1>;
+        return &deblock_edge<8 + row, direction == horizontal_edges>;
 };
 
 inline constexpr deblock_kernel_tables deblock_kernels = {
