@@ -37,4 +37,15 @@ void with_every_set(Tables& tables, const std::type_identity_t<Tables>* sse2,
     if (missing) GTEST_SKIP() << "this processor has no " << missing;
 }
 
+// Calls check(portable kernel, SIMD kernel, index...) for every slot that is not null.
+template <class Table, class Check, class... Index>
+void for_each_slot(const Table& portable, const Table& simd, Check check, Index... index) {
+    if constexpr (std::is_pointer_v<Table>) {
+        if (simd) check(portable, simd, index...);
+    } else {
+        for (int i = 0; i < int(portable.size()); i++)
+            for_each_slot(portable[i], simd[i], check, index..., i);
+    }
+}
+
 } // namespace dec_hevc_core

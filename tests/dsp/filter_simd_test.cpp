@@ -1,5 +1,4 @@
-#include "dsp/kernel_sets.hpp"
-#include "platform/processor.hpp"
+#include "every_set.hpp"
 
 #include <gtest/gtest.h>
 
@@ -58,15 +57,12 @@ void compare_deblocking(void (*portable)(void*, ptrdiff_t, const Segment*, uint3
 }
 
 template <class Table> void check_edges(const char* plane, const Table& portable, const Table& set) {
-    for (int horizontal = 0; horizontal < 2; ++horizontal)
-        for (int depth = 8; depth <= 14; ++depth) {
-            const auto faster = set[horizontal][depth - 8];
-            if (!faster) continue;
-            SCOPED_TRACE(testing::Message() << (horizontal ? "horizontal" : "vertical") << " edge of "
-                                            << plane << ", " << depth << " bits");
-            depth == 8 ? compare_deblocking<uint8_t>(portable[horizontal][0], faster, depth)
-                       : compare_deblocking<uint16_t>(portable[horizontal][depth - 8], faster, depth);
-        }
+    for_each_slot(portable, set, [plane](auto slower, auto faster, int direction, int row) {
+        SCOPED_TRACE(testing::Message() << (direction == horizontal_edges ? "horizontal" : "vertical")
+                                        << " edge of " << plane << ", " << 8 + row << " bits");
+        row == 0 ? compare_deblocking<uint8_t>(slower, faster, 8)
+                 : compare_deblocking<uint16_t>(slower, faster, 8 + row);
+    });
 }
 
 void check_deblocking(const deblock_kernel_tables& set) {
@@ -104,22 +100,15 @@ void compare_sao(sao_kernel<Sample> portable, sao_kernel<Sample> faster, int typ
     }
 }
 
-template <class Sample>
-void check_slots(const sao_kernel_table<Sample>& portable, const sao_kernel_table<Sample>& set) {
-    for (size_t type = 0; type < 2; ++type)
-        for (size_t row = 0; row < set[type].size(); ++row)
-            for (size_t kind = 0; kind < sao_kernel_kinds; ++kind) {
-                if (!set[type][row][kind]) continue;
-                SCOPED_TRACE(testing::Message() << (type ? "edge" : "band") << " offset, " << 8 + row
-                                                << " bits, " << (kind == sao_fused ? "fused" : "plain"));
-                compare_sao(portable[type][row][kind], set[type][row][kind], static_cast<int>(type),
-                            static_cast<int>(8 + row), kind == sao_fused);
-            }
-}
-
 void check_sao(const sao_kernel_tables& set) {
-    check_slots<uint8_t>(sao_kernels.samples_8, set.samples_8);
-    check_slots<uint16_t>(sao_kernels.samples_16, set.samples_16);
+    const auto check = []<class Sample>(sao_kernel<Sample> portable, sao_kernel<Sample> faster, int type,
+                                        int row, int kind) {
+        SCOPED_TRACE(testing::Message() << (type ? "edge" : "band") << " offset, " << 8 + row << " bits, "
+                                        << (kind == sao_fused ? "fused" : "plain"));
+        compare_sao<Sample>(portable, faster, type, 8 + row, kind == sao_fused);
+    };
+    for_each_slot(sao_kernels.samples_8, set.samples_8, check);
+    for_each_slot(sao_kernels.samples_16, set.samples_16, check);
 }
 
 TEST(FilterSimd, Sse2DeblocksLikePortableKernels) { check_deblocking(deblock_kernels_sse2); }

@@ -1,5 +1,4 @@
-#include "dsp/kernel_sets.hpp"
-#include "platform/processor.hpp"
+#include "every_set.hpp"
 
 #include <gtest/gtest.h>
 
@@ -26,17 +25,6 @@ template <class Value> std::vector<Value> random_values(size_t count, int min, i
                         ? Value()
                         : Value(min + int(random_bits() % unsigned(max - min + 1)));
     return values;
-}
-
-// Calls check(portable kernel, SIMD kernel, index...) for every slot that is not null.
-template <class Table, class Check, class... Index>
-void for_each_slot(const Table& portable, const Table& simd, Check check, Index... index) {
-    if constexpr (std::is_pointer_v<Table>) {
-        if (simd) check(portable, simd, index...);
-    } else {
-        for (int i = 0; i < int(portable.size()); i++)
-            for_each_slot(portable[i], simd[i], check, index..., i);
-    }
 }
 
 // Runs both kernels on copies of the same plane.
