@@ -93,7 +93,7 @@ void coroutine::enter(void* argument, void* caller) {
 }
 
 // The only place that changes stacks. Each side keeps its recovery point, since the thread may have changed.
-void coroutine::switch_to(bool inside) {
+void coroutine::switch_to([[maybe_unused]] bool inside) {
     jump_buffer_record* const leaving = get_jump_buffer();
     set_jump_buffer(std::exchange(recovery_, leaving));
 #if HEVCIN_ASAN
@@ -114,5 +114,4 @@ void coroutine::switch_to(bool inside) {
     else
         __sanitizer_finish_switch_fiber(fake_stack, &caller_stack_, &caller_stack_size_);
 #endif
-    (void)inside;
 }
