@@ -56,7 +56,7 @@ uint32_t hevc_dec_wrapper::get_frame(frame_record& out) {
                                                                                      : HEVCIN_COMMAND_FAILED;
 }
 
-const sequence_info* hevc_dec_wrapper::current_sequence(bool details) {
+const sequence_info* hevc_dec_wrapper::current_sequence_info(bool details) {
     const visible_sets sets = current_sets();
     if (!sets.sps) return nullptr;
     describe_sequence(*sets.sps, sequence_info_);
@@ -64,7 +64,7 @@ const sequence_info* hevc_dec_wrapper::current_sequence(bool details) {
     return &sequence_info_;
 }
 
-const picture_info* hevc_dec_wrapper::held_picture(bool details) {
+const picture_info* hevc_dec_wrapper::held_picture_info(bool details) {
     const picture_frame_info* frame = held_frame();
     if (!frame) return nullptr;
     describe_picture(*frame, picture_info_);
@@ -134,10 +134,10 @@ uint32_t hevc_dec_wrapper::command(uint32_t code, uint32_t value, void* buf, uin
 
     case CMD_GET_SEQ_INFO:
     case CMD_GET_SEQ_INFO_EX:
-        return give(current_sequence(code == CMD_GET_SEQ_INFO_EX), buf, size);
+        return give(current_sequence_info(code == CMD_GET_SEQ_INFO_EX), buf, size);
     case CMD_GET_PIC_INFO:
     case CMD_GET_PIC_INFO_EX:
-        return give(held_picture(code == CMD_GET_PIC_INFO_EX), buf, size);
+        return give(held_picture_info(code == CMD_GET_PIC_INFO_EX), buf, size);
     case CMD_GET_VPS:
         return give(current_sets().vps, buf, size);
     case CMD_GET_SPS:

@@ -64,8 +64,8 @@ private:
     visible_sets current_sets() const;
     uint32_t get_frame(frame_record& out);
     // Null when there is none. Without details, only the first fields are filled.
-    const sequence_info* current_sequence(bool details);
-    const picture_info* held_picture(bool details);
+    const sequence_info* current_sequence_info(bool details);
+    const picture_info* held_picture_info(bool details);
 
     const pid_t process_ = getpid();
     const get_rc_t lookup_;
