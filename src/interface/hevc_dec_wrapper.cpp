@@ -115,7 +115,7 @@ uint8_t hevc_dec_wrapper::report(host_callback_t callback, const void* record) c
 // Whatever a host throws ends here: the decoder, or a worker, would be left in the middle of a picture.
 template <class Function, class Record>
 uint8_t hevc_dec_wrapper::call(Function callback, Record record) const noexcept {
-    const stream_use use(*this, true);
+    const stream_use use(*this, stream_use::callback);
     try {
         return static_cast<uint8_t>(callback(record, application_));
     } catch (...) {

@@ -7,8 +7,10 @@ class hevc_dec_wrapper;
 // callbacks. Nothing may pull the stream from under that.
 class stream_use {
 public:
-    explicit stream_use(const hevc_dec_wrapper& stream, bool callback = false)
-        : stream_(stream), outer_(innermost_), on_worker_(callback && !is_going_on(stream)) {
+    enum use_kind { operation, callback };
+
+    explicit stream_use(const hevc_dec_wrapper& stream, use_kind kind = operation)
+        : stream_(stream), outer_(innermost_), on_worker_(kind == callback && !is_going_on(stream)) {
         innermost_ = this;
     }
     ~stream_use() { innermost_ = outer_; }
