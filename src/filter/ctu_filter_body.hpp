@@ -83,14 +83,15 @@ template <class Luma, class Chroma> template <class Sample> struct CtuFilter<Lum
         b.depth = plane.depth;
         b.corner_flags = sao.corner_flags;
 
-        const auto own_or = [&](uint32_t ctu) {
+        // Nearly always the own one, which is at hand.
+        const auto record_of = [&](uint32_t ctu) {
             return ctu == around.address ? around.data[own_ctu] : picture.record(ctu);
         };
         b.lines[above_pending] = line(around.data[above_ctu], layout::last_row);
         b.lines[left_pending] = line(around.data[left_ctu], layout::last_column);
         b.lines[above_left_pending] = line(around.data[owner], layout::last_row);
-        b.lines[top_handover] = line(own_or(sao.below_from), layout::first_row);
-        b.lines[left_handover] = line(own_or(sao.right_from), layout::first_column);
+        b.lines[top_handover] = line(record_of(sao.below_from), layout::first_row);
+        b.lines[left_handover] = line(record_of(sao.right_from), layout::first_column);
         b.lines[right_out] = line(around.data[own_ctu], layout::last_column);
         b.lines[bottom_out] = line(around.data[own_ctu], layout::last_row);
         sao_block_dispatch(sao.key, b);
