@@ -1,4 +1,4 @@
-// A host for tests: all services, counted, and a stream object that closes itself.
+// A host for tests: services that count, and a stream object that closes itself.
 #pragma once
 
 #include "../stream_units.hpp"
@@ -57,7 +57,7 @@ public:
         return command(code, 0, &record, sizeof record) == 0 ? record : nullptr;
     }
 
-    // Pushes on until a picture is held; null data ends the stream. False when nothing more comes.
+    // Pushes the rest of the data, and then their end, until a picture is held. False when nothing more comes.
     bool next_picture(const std::vector<uint8_t>& data) {
         for (;;) {
             const bool ending = at_ == data.size();
