@@ -26,7 +26,8 @@ inline std::uint32_t cpu_feature_enabled(std::uint32_t bits) { return cpu_featur
 // AVX2 kernels have no bit in the feature word. Includes all that cpu_avx asks for.
 bool cpu_avx2_usable();
 
-// The pixel-format converter's own feature word; its bits differ from those above.
+// The pixel-format converter's own feature word; its bits differ from those above. Its kernels are chosen by
+// cpu_avx2_usable() alone.
 std::uint32_t cpu_detect_features();
 
 // The number of processors that this thread may use now, and with it those that it starts; at least 1.
