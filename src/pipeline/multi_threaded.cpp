@@ -69,10 +69,7 @@ mtp::mtp(const allocator_pair& memory, type asked_for, const picture_c& first, S
         spare_.push_back(make_object<picture_in_flight>(memory, division_of(type_)));
     tasks_.reserve(tasks);
     idle_tasks_.reserve(tasks);
-    for (uint32_t i = 0; i < tasks; i++) {
-        tasks_.push_back(make_object<DecodingTask>(memory, *this, *first.sps));
-        idle_tasks_.push_back(tasks_.back().get());
-    }
+    add_task(*first.sps);
 }
 
 mtp::~mtp() { wait_idle(); }
@@ -111,8 +108,21 @@ mtp::part mtp::next_part() {
     return {};
 }
 
+void mtp::add_task(const sps_t& sps) {
+    tasks_.push_back(make_object<DecodingTask>(memory(), *this, sps));
+    idle_tasks_.push_back(tasks_.back().get());
+}
+
+// The first picture needn't wait until there are tasks for those behind it. Where memory is short, few will
+// do.
 void mtp::start_tasks() {
-    while (!idle_tasks_.empty()) {
+    for (;;) {
+        try {
+            if (idle_tasks_.empty() && tasks_.size() < tasks_.capacity())
+                add_task(*in_flight_.back()->picture->sps);
+        } catch (const std::bad_alloc&) {
+        }
+        if (idle_tasks_.empty()) return;
         const part part = next_part();
         if (!part.picture) return;
         idle_tasks_.back()->part_ = part;

@@ -47,6 +47,7 @@ private:
     // These need the lock.
     part next_part();
     void start_tasks();
+    void add_task(const sps_t& sps);
     bool workers_need_pictures() const;
     bool is_idle() const { return in_flight_.empty() && !ending_ && idle_tasks_.size() == tasks_.size(); }
     void end_pictures(std::unique_lock<std::mutex>& lock);
