@@ -27,14 +27,13 @@ public:
         const small cr = Lane::to_small(in.template get<2>()) - int16_t{128};
         const auto product = [](small value, const colour_factor& f)
                                  SIMD_INLINE_LAMBDA { return Lane::high_product(value, f.fixed, f.shift); };
-        const auto add = [&](small products, const colour_sum& sum) SIMD_INLINE_LAMBDA {
-            const small rounded = products + sum.rounding;
-            const small value = y + Lane::shift_right(rounded, sum.shift);
+        const auto add = [&](small products, int shift) SIMD_INLINE_LAMBDA {
+            const small value = y + Lane::shift_rounded(products, shift);
             return Lane::to_sample(Lane::clip(value, int16_t(to_rgb_.black), int16_t(to_rgb_.white)));
         };
         const small green = product(cb, to_rgb_.cb_to_g) + product(cr, to_rgb_.cr_to_g);
-        return with_alpha_of(in, add(product(cr, to_rgb_.cr_to_r), to_rgb_.r), add(green, to_rgb_.g),
-                             add(product(cb, to_rgb_.cb_to_b), to_rgb_.b));
+        return with_alpha_of(in, add(product(cr, to_rgb_.cr_to_r), to_rgb_.r_shift),
+                             add(green, to_rgb_.g_shift), add(product(cb, to_rgb_.cb_to_b), to_rgb_.b_shift));
     }
 
 private:
@@ -51,17 +50,13 @@ public:
                     b = Lane::to_small(in.template get<2>());
         const auto product = [](small value, const colour_factor& f)
                                  SIMD_INLINE_LAMBDA { return Lane::high_product(value, f.fixed, f.shift); };
-        const auto finish = [](small products, const colour_sum& sum) SIMD_INLINE_LAMBDA -> small {
-            const small rounded = products + sum.rounding;
-            return Lane::shift_right(rounded, sum.shift);
-        };
         const auto sample = [&](small value, float white) SIMD_INLINE_LAMBDA {
             return Lane::to_sample(Lane::clip(value, int16_t(to_yuv_.black), int16_t(white)));
         };
-        const small y =
-            finish(product(r, to_yuv_.r) + product(g, to_yuv_.g) + product(b, to_yuv_.b), to_yuv_.luma);
+        const small products = product(r, to_yuv_.r) + product(g, to_yuv_.g) + product(b, to_yuv_.b);
+        const small y = Lane::shift_rounded(products, to_yuv_.luma_shift);
         const auto chroma = [&](small rest, const colour_factor& f) SIMD_INLINE_LAMBDA {
-            const small value = finish(product(rest, f), to_yuv_.chroma) + int16_t{128};
+            const small value = Lane::shift_rounded(product(rest, f), to_yuv_.chroma_shift) + int16_t{128};
             return sample(value, to_yuv_.chroma_white);
         };
         return with_alpha_of(in, sample(y, to_yuv_.luma_white), chroma(b - y, to_yuv_.b_to_cb),

@@ -23,7 +23,7 @@ colour_factor factor_of(double real) {
 
 // Brings the products of one sum to the same scale: the finest that leaves each value within 16 bits when it
 // is shifted by `room` bits, and the sum, too.
-colour_sum sum_of(std::initializer_list<colour_factor*> factors, int room) {
+int shift_sum(std::initializer_list<colour_factor*> factors, int room) {
     constexpr int product_bits = 16;
     int shift = 7;
     for (const colour_factor* f : factors) shift = std::min(shift, f->shift + room - product_bits);
@@ -31,7 +31,7 @@ colour_sum sum_of(std::initializer_list<colour_factor*> factors, int room) {
         f->shift = product_bits + shift - f->shift;
         if (f->shift < 0) f->fixed = 0, f->shift = 0; // too small to matter
     }
-    return {static_cast<int16_t>(1 << (shift - 1)), shift};
+    return shift;
 }
 
 } // namespace
@@ -43,17 +43,17 @@ yuv_to_rgb yuv_to_rgb::make(const matrix3& matrix, int depth, bool full_range) {
                       .cb_to_g = factor_of(matrix[1][1]),
                       .cr_to_g = factor_of(matrix[1][2]),
                       .cb_to_b = factor_of(matrix[2][1]),
-                      .r = {},
-                      .g = {},
-                      .b = {},
+                      .r_shift = 0,
+                      .g_shift = 0,
+                      .b_shift = 0,
                       .chroma_zero = static_cast<float>(1 << (depth - 1)),
                       .black = static_cast<float>(levels.black),
                       .white = static_cast<float>(levels.white),
                       .needs_real = is_large(matrix[0][2]) || is_large(matrix[1][1]) ||
                                     is_large(matrix[1][2]) || is_large(matrix[2][1])};
-    result.r = sum_of({&result.cr_to_r}, 7);
-    result.g = sum_of({&result.cb_to_g, &result.cr_to_g}, 7);
-    result.b = sum_of({&result.cb_to_b}, 7);
+    result.r_shift = shift_sum({&result.cr_to_r}, 7);
+    result.g_shift = shift_sum({&result.cb_to_g, &result.cr_to_g}, 7);
+    result.b_shift = shift_sum({&result.cb_to_b}, 7);
     return result;
 }
 
@@ -72,15 +72,16 @@ rgb_to_yuv rgb_to_yuv::make(const matrix3& matrix, int depth, bool full_range) {
                       .b = factor_of(blue),
                       .b_to_cb = chroma_factor(blue),
                       .r_to_cr = chroma_factor(red),
-                      .luma = {},
-                      .chroma = {},
+                      .luma_shift = 0,
+                      .chroma_shift = 0,
                       .chroma_zero = static_cast<float>(1 << (depth - 1)),
                       .black = static_cast<float>(levels(0).black),
                       .luma_white = static_cast<float>(levels(0).white),
                       .chroma_white = static_cast<float>(levels(1).white),
                       .needs_real = reach > 2};
-    result.luma = sum_of({&result.r, &result.g, &result.b}, 6);
-    result.chroma = sum_of({&result.b_to_cb, &result.r_to_cr}, reach > 1.001 ? 6 : 7); // 1, but for rounding
+    result.luma_shift = shift_sum({&result.r, &result.g, &result.b}, 6);
+    result.chroma_shift =
+        shift_sum({&result.b_to_cb, &result.r_to_cr}, reach > 1.001 ? 6 : 7); // 1, but for rounding
     return result;
 }
 

@@ -13,15 +13,10 @@ struct colour_factor {
     int16_t fixed;
     int shift;
 };
-// What follows a sum of such products, since they have too many bits.
-struct colour_sum {
-    int16_t rounding;
-    int shift;
-};
 
 struct yuv_to_rgb {
     colour_factor cr_to_r, cb_to_g, cr_to_g, cb_to_b; // added to luma
-    colour_sum r, g, b;
+    int r_shift, g_shift, b_shift;                    // of the sums of products, which have too many bits
     float chroma_zero;
     float black, white;
     bool needs_real; // some factor is too large for 16 bits
@@ -32,7 +27,7 @@ struct yuv_to_rgb {
 struct rgb_to_yuv {
     colour_factor r, g, b;          // make luma
     colour_factor b_to_cb, r_to_cr; // of what is left without luma
-    colour_sum luma, chroma;
+    int luma_shift, chroma_shift;
     float chroma_zero;
     float black, luma_white, chroma_white;
     bool needs_real; // what is left without luma has too many bits

@@ -97,6 +97,10 @@ struct one_sample {
         return upper_half(sum, static_cast<int16_t>(1 << (16 - shift)));
     }
 
+    static int16_t shift_rounded(int16_t sum, int shift) {
+        return shift_right(static_cast<int16_t>(sum + (1 << (shift - 1))), shift);
+    }
+
     // The upper half of (value << shift) * factor.
     static int16_t high_product(int16_t value, int16_t factor, int shift) {
         return upper_half(static_cast<int16_t>(value * static_cast<int16_t>(1 << shift)), factor);

@@ -131,7 +131,13 @@ struct word_lane {
     static SIMD_INLINE i16s clip(i16s value, int16_t black, int16_t white) {
         return i16s(lower(higher(any_bits(value), SIMD(set1_epi16)(black)), SIMD(set1_epi16)(white)));
     }
-    static SIMD_INLINE i16s shift_right(i16s sum, int shift) { return sum >> shift; }
+    static SIMD_INLINE i16s shift_rounded(i16s sum, int shift) {
+#ifdef __AVX2__
+        return i16s(multiply_rounded(any_bits(sum), SIMD(set1_epi16)(1 << (15 - shift))));
+#else
+        return (sum + static_cast<int16_t>(1 << (shift - 1))) >> shift;
+#endif
+    }
     static SIMD_INLINE i16s high_product(i16s value, int16_t factor, int shift) {
         return i16s(SIMD(mulhi_epi16)(any_bits(value << shift), SIMD(set1_epi16)(factor)));
     }
