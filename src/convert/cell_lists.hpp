@@ -24,7 +24,7 @@ template <class From, class Change, class To> consteval bool is_left_to_compiler
     if (std::is_same_v<From, To>) return true;
     if (has_three_bytes(From())) return same;
     if (has_three_bytes(To())) return same && From::turns > 1;
-    if (is_real<Change> && From::element_size == 1) return false;
+    if (is_real<Change>) return false;
     return From::turns * From::element_size <= 4 && To::turns == 1;
 }
 

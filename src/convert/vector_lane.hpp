@@ -108,15 +108,16 @@ struct word_lane {
             return {u32s(interleave<2>(any_bits(value), any_bits{}, false)),
                     u32s(interleave<2>(any_bits(value), any_bits{}, true))};
     }
-    template <class To> static SIMD_INLINE of<To> as(word value) {
-        // With the sign of their lower halves, they get through the saturation.
-        const auto half = [](u32s words) SIMD_INLINE_LAMBDA {
-            return shift_right32(shift_left32(any_bits(words), 16), 16);
-        };
-        if constexpr (sizeof(To) < 4)
-            return u16s(pack(half(value.low), half(value.high)));
-        else
-            return value;
+    // Those have no more than 16 bits.
+    template <class To> static SIMD_INLINE u16s as(word value) {
+#ifdef __AVX2__
+        return u16s(_mm256_packus_epi32(any_bits(value.low), any_bits(value.high)));
+#else
+        // Numbers around 0 get through the saturation.
+        constexpr uint16_t middle = 1 << 15;
+        const word around_0 = value - uint32_t{middle};
+        return u16s(pack(any_bits(around_0.low), any_bits(around_0.high))) + middle;
+#endif
     }
     template <class Sample> static SIMD_INLINE of<Sample> all(Sample value) {
         if constexpr (sizeof(Sample) == 4)
