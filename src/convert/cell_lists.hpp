@@ -13,6 +13,7 @@ inline namespace SIMD_SET {
 
 template <class Change> constexpr bool is_real = false;
 template <class... Kinds> constexpr bool is_real<real_change<Kinds...>> = true;
+template <> inline constexpr bool is_real<rgb_bytes_of_deep_yuv> = true;
 
 // By measurement, compilers make as good a row where every group becomes one number in memory, of at most 4
 // bytes. Pixels of three bytes they take apart better, but cannot do more with.

@@ -33,15 +33,25 @@ template <class... Ends, class Other> consteval auto real_to_and_from(list<Ends.
     return std::array{real<Ends, Other>()..., real<Other, Ends>()...};
 }
 
-constexpr auto cells = join(change_model_to_and_from(all_rgb_pixels(), yuv_planes()),
-                            change_model_to_and_from(list<rgb_planes>(), yuv_planes()),
-                            change_model_to_and_from(list<argb_pixels, bgra_pixels>(), ayuv_pixels()),
-                            change_model_to_and_from(list<argb_pixels, bgra_pixels>(), vuya_pixels()),
-                            real_to_and_from(list<deep_rgb, rgb30be_pixels>(), deep_yuv()),
-                            real_to_and_from(list<rgb_planes, yuv_planes, y32f_pixels>(), b32f_pixels()),
-                            real_to_and_from(list<yuv_planes>(), y32f_pixels()),
-                            std::array{real<yuv_planes, yuv_planes>(), real<rgb_planes, rgb_planes>(),
-                                       real<deep_yuv, deep_yuv>(), real<deep_rgb, deep_rgb>()});
+template <class... Pixels> consteval auto bytes_of_deep_yuv(list<Pixels...>) {
+    return std::array{conversion_cell{
+        .from = deep_yuv::end,
+        .to = Pixels::end,
+        .bits = deep_yuv::bits,
+        .row = row_from<typename deep_yuv::rows, rgb_bytes_of_deep_yuv, typename Pixels::rows>(),
+        .makes_bytes_of_deep = true}...};
+}
+
+constexpr auto cells =
+    join(bytes_of_deep_yuv(all_rgb_pixels()), change_model_to_and_from(all_rgb_pixels(), yuv_planes()),
+         change_model_to_and_from(list<rgb_planes>(), yuv_planes()),
+         change_model_to_and_from(list<argb_pixels, bgra_pixels>(), ayuv_pixels()),
+         change_model_to_and_from(list<argb_pixels, bgra_pixels>(), vuya_pixels()),
+         real_to_and_from(list<deep_rgb, rgb30be_pixels>(), deep_yuv()),
+         real_to_and_from(list<rgb_planes, yuv_planes, y32f_pixels>(), b32f_pixels()),
+         real_to_and_from(list<yuv_planes>(), y32f_pixels()),
+         std::array{real<yuv_planes, yuv_planes>(), real<rgb_planes, rgb_planes>(),
+                    real<deep_yuv, deep_yuv>(), real<deep_rgb, deep_rgb>()});
 
 } // namespace
 

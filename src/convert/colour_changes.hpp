@@ -75,14 +75,17 @@ public:
     explicit real_rgb_of_yuv(const colour_parameters& colours) : to_rgb_(colours.to_rgb) {}
 
     template <class Lane> SIMD_INLINE real_colours<Lane> change(const real_colours<Lane>& yuv) const {
-        const auto& y = yuv[0];
-        const auto cb = yuv[1] - to_rgb_.chroma_zero, cr = yuv[2] - to_rgb_.chroma_zero;
         const auto in_range = [&](typename Lane::real value) SIMD_INLINE_LAMBDA {
             return Lane::clip(value, to_rgb_.black, to_rgb_.white);
         };
-        return {in_range(y + cr * to_rgb_.cr_to_r.real),
-                in_range(y + cb * to_rgb_.cb_to_g.real + cr * to_rgb_.cr_to_g.real),
-                in_range(y + cb * to_rgb_.cb_to_b.real)};
+        const auto [r, g, b] =
+            unclipped<Lane>(yuv[0], yuv[1] - to_rgb_.chroma_zero, yuv[2] - to_rgb_.chroma_zero);
+        return {in_range(r), in_range(g), in_range(b)};
+    }
+    template <class Lane, class Real = typename Lane::real>
+    SIMD_INLINE real_colours<Lane> unclipped(const Real& y, const Real& cb, const Real& cr) const {
+        return {y + cr * to_rgb_.cr_to_r.real, y + cb * to_rgb_.cb_to_g.real + cr * to_rgb_.cr_to_g.real,
+                y + cb * to_rgb_.cb_to_b.real};
     }
 
 private:
@@ -177,6 +180,31 @@ public:
 
 private:
     const Colours colours_;
+};
+
+// Deep samples into such of 8 bits. Values are rounded to whole ones of the depth that they come from, before
+// their levels change.
+class rgb_bytes_of_deep_yuv {
+public:
+    explicit rgb_bytes_of_deep_yuv(const colour_parameters& colours)
+        : to_rgb_(colours), chroma_zero_(colours.to_rgb.chroma_zero), levels_(colours.to_bytes) {}
+
+    template <class Lane, class Group> SIMD_INLINE auto change(const Group& in) const {
+        const auto [r, g, b] = to_rgb_.template unclipped<Lane>(
+            Lane::to_real(in.template get<0>()), Lane::to_real(in.template get<1>(), chroma_zero_),
+            Lane::to_real(in.template get<2>(), chroma_zero_));
+        // Up to white, sums are multiples of 2^-16 below 2^8, which floats hold without rounding.
+        const auto byte = [&](typename Lane::real value) SIMD_INLINE_LAMBDA {
+            const auto level = Lane::whole(Lane::rounded(value) * levels_.factor + levels_.base);
+            return Lane::to_sample(Lane::clip(level, levels_.black, levels_.white));
+        };
+        return with_alpha_of(in, byte(r), byte(g), byte(b));
+    }
+
+private:
+    const real_rgb_of_yuv to_rgb_;
+    const float chroma_zero_;
+    const byte_levels levels_;
 };
 
 } // namespace SIMD_SET

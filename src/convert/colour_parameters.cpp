@@ -1,5 +1,7 @@
 #include "convert/colour_parameters.hpp"
 
+#include "convert/range_map.hpp"
+
 namespace hevc::convert {
 
 namespace {
@@ -24,6 +26,20 @@ std::array<plane_matrix, 3> plane_matrices(const colour_change& change) {
     return planes;
 }
 
+byte_levels levels_of_bytes(const colour_change& change) {
+    const auto range = [](int depth, bool full_range) {
+        return range_map::range{levels_of(colour_model::rgb, 0, depth, full_range), depth};
+    };
+    const range_map map =
+        range_map::make(range(change.depth, change.full_range), range(8, change.full_range_of_bytes));
+    const auto one = static_cast<float>(1 << map.shift);
+    const auto offset = static_cast<float>(static_cast<int32_t>(map.offset));
+    return {.factor = static_cast<float>(map.scale) / one,
+            .base = map.out_black + offset / one,
+            .black = static_cast<int16_t>(map.out_black),
+            .white = static_cast<int16_t>(map.out_black + map.out_range)};
+}
+
 } // namespace
 
 colour_parameters::colour_parameters(const allocator_pair& memory, const colour_change& change)
@@ -31,7 +47,8 @@ colour_parameters::colour_parameters(const allocator_pair& memory, const colour_
       to_rgb(yuv_to_rgb::make(yuv_to_rgb_matrix(change.source, change.destination), change.depth,
                               change.full_range)),
       to_yuv(rgb_to_yuv::make(rgb_to_yuv_matrix(change.source, change.destination), change.depth,
-                              change.full_range)) {
+                              change.full_range)),
+      to_bytes(levels_of_bytes(change)) {
     const bool from_xyz = change.from == colour_model::xyz, to_xyz = change.to == colour_model::xyz;
     if (from_xyz != to_xyz)
         transfer.emplace(memory, transfer_tables::conversion{.to_xyz = to_xyz,

@@ -37,6 +37,7 @@ struct conversion_cell {
     row_forms real_row{}; // with colours in floating point; empty where that makes no difference
     // Plane 0 is luma on both sides. It passes as it is, and the row only gets the others.
     bool luma_passes = false;
+    bool makes_bytes_of_deep = false; // samples have 8 bits behind it, and more only in front
 
     const row_forms& choose(bool real) const { return real && real_row ? real_row : row; }
 };

@@ -89,7 +89,7 @@ public:
         resize();
         if (options_.field_swap && !takes_one_field_) for_each([&](int c) { swap_fields(c); });
         smooth();
-        set_range(format_.depth, wants_full_range_);
+        if (!packs_bytes_of_deep()) set_range(format_.depth, wants_full_range_);
         return pack();
     }
 
@@ -312,6 +312,7 @@ private:
                                    .full_range = full_range_,
                                    .source = colour_,
                                    .destination = wanted_colour_,
+                                   .full_range_of_bytes = wants_full_range_,
                                    .real = is_real(cell.from.packing) || is_real(cell.to.packing),
                                    .rgb_follows_power = options_.rgb_transfer_mode != 0}));
         const bool only_repacks = cell.from.model == cell.to.model && cell.from.packing != cell.to.packing;
@@ -322,7 +323,8 @@ private:
     // The planes of a layout in one step from those that are given.
     std::array<int, 3> add_cell(const conversion_cell& cell, const std::array<int, 3>& in,
                                 const format_layout& to, int width, int height) {
-        const colour_parameters& colours = add_colours(cell, to.depth);
+        const colour_parameters& colours =
+            add_colours(cell, cell.makes_bytes_of_deep ? components_[0].depth : to.depth);
         const bool needs_real = to.model == rgb ? colours.to_rgb.needs_real : colours.to_yuv.needs_real;
 
         std::array<int, 3> out{in[0], no_plane, no_plane};
@@ -451,8 +453,24 @@ private:
     // Whether packing can change the colours, too. The levels of X'Y'Z' change after them.
     bool can_pack() const {
         if (wants_planes() || (model_ == xyz && !wants_full_range_)) return false;
+        if (packs_bytes_of_deep()) return only_levels_follow();
         const way found = packing_way();
         return found && (!found.second || is_real(format_.packing) || format_.model == xyz);
+    }
+
+    // Whether the step that packs the picture also brings its samples to 8 bits.
+    bool packs_bytes_of_deep() const {
+        const way found = packing_way();
+        return found && found.first->makes_bytes_of_deep;
+    }
+    // Whether R, G and B of more bits would only get other levels before they are packed. The one step that
+    // does all has no room for the largest factors.
+    bool only_levels_follow() const {
+        const component_plane& luma = components_[0];
+        return luma.width == int(destination_.width) && luma.height == int(destination_.height) &&
+               !options_.field_swap && !options_.vertical_chroma_mode &&
+               !yuv_to_rgb::make(yuv_to_rgb_matrix(colour_, wanted_colour_), luma.depth, full_range_)
+                    .needs_real;
     }
 
     bool pack() { return pack(int(destination_.width), int(destination_.height)); }

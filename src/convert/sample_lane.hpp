@@ -112,7 +112,9 @@ struct one_sample {
     static int16_t to_small(uint8_t sample) { return sample; }
     static uint8_t to_sample(int16_t value) { return static_cast<uint8_t>(value); }
 
-    template <class Sample> static float to_real(Sample sample) { return sample; }
+    template <class Sample> static float to_real(Sample sample, float zero = 0) {
+        return static_cast<float>(sample) - zero;
+    }
     // Of what is no number, the first of two that are compared is lost.
     static float clip(float value, float black, float white) {
         value = value > black ? value : black;
@@ -120,13 +122,17 @@ struct one_sample {
     }
     // To the nearest number, halves to even. The sum has no room for a fraction, so that its last bits are
     // the number.
+    static float rounded(float value) { return value + no_fraction - no_fraction; }
     template <class Sample> static Sample nearest(float value) {
-        constexpr float no_fraction = 3 << 22;
         return static_cast<Sample>(std::bit_cast<int32_t>(value + no_fraction) -
                                    std::bit_cast<int32_t>(no_fraction));
     }
 
+    // Without the fraction.
+    static int16_t whole(float value) { return static_cast<int16_t>(value); }
+
 private:
+    static constexpr float no_fraction = 3 << 22;
     static int16_t upper_half(int16_t a, int16_t b) { return static_cast<int16_t>((a * b) >> 16); }
 };
 

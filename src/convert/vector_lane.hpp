@@ -144,9 +144,13 @@ struct word_lane {
     }
 
     // Colours as real numbers.
-    static SIMD_INLINE real to_real(u16s sample) {
-        const word words = as<uint32_t>(sample);
-        return {f32s(SIMD(cvtepi32_ps)(any_bits(words.low))), f32s(SIMD(cvtepi32_ps)(any_bits(words.high)))};
+    static SIMD_INLINE real to_real(u16s sample, float zero = 0) {
+        // The last bits of a number that has none behind the point.
+        constexpr float first = 1 << 23;
+        const any_bits upper = SIMD(set1_epi16)(std::bit_cast<uint32_t>(first) >> 16);
+        return real{f32s(interleave<2>(any_bits(sample), upper, false)),
+                    f32s(interleave<2>(any_bits(sample), upper, true))} -
+               (first + zero);
     }
     static SIMD_INLINE real clip(real value, float black, float white) {
         return value.each([=](f32s v) SIMD_INLINE_LAMBDA {
@@ -159,6 +163,18 @@ struct word_lane {
                        high = any_bits(SIMD(cvtps_epi32)(value.high));
         if constexpr (sizeof(Sample) == 1) return u16s(pack(low, high));
         return as<Sample>(word{u32s(low), u32s(high)});
+    }
+    static SIMD_INLINE real rounded(real value) {
+#ifdef __AVX2__
+        constexpr int nearest = _MM_FROUND_TO_NEAREST_INT | _MM_FROUND_NO_EXC;
+        return value.each([](f32s v) SIMD_INLINE_LAMBDA { return f32s(_mm256_round_ps(v, nearest)); });
+#else
+        return value.each([](f32s v)
+                              SIMD_INLINE_LAMBDA { return f32s(_mm_cvtepi32_ps(_mm_cvtps_epi32(v))); });
+#endif
+    }
+    static SIMD_INLINE i16s whole(real value) {
+        return i16s(pack(any_bits(SIMD(cvttps_epi32)(value.low)), any_bits(SIMD(cvttps_epi32)(value.high))));
     }
 
 private:
