@@ -3,6 +3,7 @@
 
 #include "convert/pixel_converter.hpp"
 
+#include <algorithm>
 #include <cstdio>
 #include <random>
 #include <stdexcept>
@@ -34,6 +35,8 @@ public:
     }
     frame_descriptor frame;
 
+    void copy_samples_of(const picture& other) { std::copy_n(other.planes_, 3, planes_); }
+
 private:
     std::vector<uint16_t> planes_[3];
 };
@@ -42,30 +45,40 @@ struct conversion {
     std::string_view from, to;
 };
 constexpr conversion conversions[] = {
-    {"I420", "BGRA"}, {"BGRA", "I420"}, {"X010", "BGRA"}, {"I420", "NV12"},    {"X010", "P010"},
-    {"I420", "UYVY"}, {"X010", "v210"}, {"X010", "I420"}, {"I420", "BGR3"},    {"X412", "R36P"},
-    {"BGR3", "ARGB"}, {"I420", "Y32F"}, {"YUY2", "I420"}, {"I420", "XYZ\x08"}, {"I420", "XYZ\x0C"}};
+    {"I420", "BGRA"}, {"BGRA", "I420"}, {"X010", "BGRA"},    {"I420", "NV12"},
+    {"X010", "P010"}, {"I420", "UYVY"}, {"X010", "v210"},    {"X010", "Y410"},
+    {"X010", "I420"}, {"I420", "BGR3"}, {"X412", "R36P"},    {"BGR3", "ARGB"},
+    {"I420", "Y32F"}, {"YUY2", "I420"}, {"I420", "XYZ\x08"}, {"I420", "XYZ\x0C"}};
 
 class measurement {
 public:
-    explicit measurement(const conversion& c) : from_(c.from), to_(c.to) {}
-    void add(bool plain) {
-        constexpr int pictures = 10;
+    explicit measurement(const conversion& c) : from_(c.from), to_(c.to), copy_(c.to) {}
+
+    void convert(bool plain) {
         pixel_converter_c converter({});
-        const auto run = [&] {
+        add(times_[plain], [&] {
             if (converter.run(to_.frame, from_.frame, {.plain_rows = plain}) != conversion_result::done)
                 throw std::runtime_error("no conversion");
-        };
-        run(); // makes the plan
-        const double start = thread_time();
-        for (int i = 0; i < pictures; ++i) run();
-        times_[plain].push_back(1000 * (thread_time() - start) / pictures);
+        });
+    }
+    // The result, as the least that any conversion could take.
+    void copy() {
+        add(copy_times_, [&] { copy_.copy_samples_of(to_); });
     }
     double milliseconds(bool plain) const { return median(times_[plain]); }
+    double milliseconds_to_copy() const { return median(copy_times_); }
 
 private:
-    picture from_, to_;
-    std::vector<double> times_[2];
+    template <class Action> static void add(std::vector<double>& times, Action action) {
+        constexpr int pictures = 10;
+        action(); // makes the plan
+        const double start = thread_time();
+        for (int i = 0; i < pictures; ++i) action();
+        times.push_back(1000 * (thread_time() - start) / pictures);
+    }
+
+    picture from_, to_, copy_;
+    std::vector<double> times_[2], copy_times_;
 };
 
 // X'Y'Z' ends in a byte with its depth.
@@ -77,18 +90,19 @@ std::string printable(std::string_view fourcc) {
 } // namespace
 
 void report_conversions(const std::vector<stream>&, const report_options& options) {
-    std::puts("                    ms   times I420 to BGRA   ms with plain rows");
+    std::puts("                    ms   ms to copy as many bytes   times I420 to BGRA   ms with plain rows");
     measurement unit(conversions[0]);
     for (const conversion& conversion : conversions) {
         measurement m(conversion);
         // In turns, since the processor's speed changes.
         for (unsigned round = 0; round < 3 * options.rounds; ++round) {
-            unit.add(false);
-            m.add(false);
-            m.add(true);
+            unit.convert(false);
+            m.convert(false);
+            m.copy();
+            m.convert(true);
         }
-        std::printf("%-5s to %-5s %8.2f %20.1f %20.2f\n", printable(conversion.from).c_str(),
-                    printable(conversion.to).c_str(), m.milliseconds(false),
+        std::printf("%-5s to %-5s %8.2f %26.2f %20.1f %20.2f\n", printable(conversion.from).c_str(),
+                    printable(conversion.to).c_str(), m.milliseconds(false), m.milliseconds_to_copy(),
                     m.milliseconds(false) / unit.milliseconds(false), m.milliseconds(true));
         std::fflush(stdout);
     }
