@@ -14,7 +14,7 @@ constexpr char usage[] =
     "  syntax          megabits per second of CABAC with the syntax around it\n"
     "  kernels         how much faster each family of SIMD kernels is; needs no stream\n"
     "  conversions     milliseconds of a 1080p picture to another pixel format; needs no stream\n"
-    "  scaling         pictures per second by number of threads\n"
+    "  scaling         pictures per second by number of threads, and the first one\n"
     "  once            luma samples of each stream, decoded once: for count_instructions\n"
     "  --seconds=S     length of a measurement (1)\n"
     "  --rounds=N      measurements whose median counts (3)\n"

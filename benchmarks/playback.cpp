@@ -41,15 +41,19 @@ playback play_for(video_stream_t& decoder, const std::vector<uint8_t>& bytes, do
     const auto start = steady_clock::now();
     const auto passed = [&] { return std::chrono::duration<double>(steady_clock::now() - start).count(); };
     playback result;
+    const auto take = [&] {
+        take_picture(decoder, result);
+        if (result.pictures > 0 && result.first_picture == 0) result.first_picture = passed();
+    };
     do {
         for (size_t at = 0; at < bytes.size();) {
             const size_t size = std::min<size_t>(bytes.size() - at, 1 << 16);
             at += decoder.push(&decoder, bytes.data() + at, static_cast<uint32_t>(size));
-            take_picture(decoder, result);
+            take();
         }
         result.bytes += double(bytes.size());
     } while (passed() < seconds);
-    while (decoder.push(&decoder, nullptr, 0)) take_picture(decoder, result);
+    while (decoder.push(&decoder, nullptr, 0)) take();
     result.rate = result.pictures / passed();
     result.processor_time = processor_time() - processor_start;
     return result;
@@ -64,8 +68,12 @@ playback play_here(const std::vector<uint8_t>& bytes, const decoder_setup& setup
     decoder.command(&decoder, HEVCIN_SKIP_NOTHING, CMD_START, nullptr, 0);
 
     // At first, the system takes a while to find memory for all the pictures.
-    if (seconds > 0) play_for(decoder, bytes, 0);
-    const playback result = play_for(decoder, bytes, seconds);
+    playback result = play_for(decoder, bytes, 0);
+    if (seconds > 0) {
+        const double first_picture = result.first_picture;
+        result = play_for(decoder, bytes, seconds);
+        result.first_picture = first_picture;
+    }
     decoder.close(&decoder);
     return result;
 }
@@ -103,6 +111,7 @@ playback play(const stream& stream, const decoder_setup& setup, double seconds) 
         sum.bytes += one.bytes;
         sum.rate += one.rate;
         sum.processor_time += one.processor_time;
+        sum.first_picture = std::max(sum.first_picture, one.first_picture);
     }
     close(results[0]);
     bool complete = true;

@@ -25,6 +25,7 @@ struct playback {
     double bytes = 0;          // of the stream
     double rate = 0;           // pictures per second
     double processor_time = 0; // seconds, of all threads
+    double first_picture = 0;  // seconds until a new decoder gave it; of several, the last one
 };
 
 // Plays the whole stream until the time is over, once more before; or just once, when that is 0. In processes
