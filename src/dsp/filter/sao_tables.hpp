@@ -31,10 +31,10 @@ template <class Sample> struct sao_area {
     }
 };
 
-// Writes the deltas of width x height samples. The `fused` kinds also add, before a sample's delta is
-// written, the delta that waits one row up and one column left: row and column -1 of both buffers take part.
-// They may leave anything in the 15 cells behind a row, and write the 15 samples there as they are. For the
-// other kinds the width is even.
+// Writes the deltas of width x height samples; for edge offset it reads those around them, too. The `fused`
+// kinds also add, before a sample's delta is written, the delta that waits one row up and one column left:
+// row and column -1 of both buffers take part. They may leave anything in the 15 cells behind a row, and
+// write the 15 samples there as they are. For the other kinds the width is even.
 template <class Sample>
 using sao_kernel = void (*)(const sao_area<Sample>& area, const sao_params& params, int width, int height);
 
