@@ -32,6 +32,11 @@ struct scratch {
     uint16_t* out() { return &target[16 * stride + 64]; }
 };
 
+// Weights in 64ths, for the bit depth of a table's row.
+weight_params weights_for(size_t row) {
+    return {.offset = 1, .shift = int16_t(12 - row), .round = int16_t(1 << (11 - row)), .weight = 70};
+}
+
 template <class Call> double time_of(Call&& call) {
     constexpr int calls = 200;
     const double start = thread_time();
@@ -86,7 +91,7 @@ void report_kernels(const std::vector<stream>&, const report_options& options) {
                      [&](inter_filter_kernel kernel, size_t row, size_t, size_t) {
                          const int16_t* taps =
                              luma ? luma_filter_coefficients[1] : chroma_filter_coefficients[3];
-                         const weight_params weights{1, int16_t(12 - row), int16_t(1 << (11 - row)), 70};
+                         const weight_params weights = weights_for(row);
                          kernel(memory.out(), memory.in(), 16, scratch::stride, taps, taps, &weights);
                      });
     };
@@ -101,7 +106,7 @@ void report_kernels(const std::vector<stream>&, const report_options& options) {
         family(name, options.rounds)
             .measure(slow.inter.*table, fast.inter.*table,
                      [&](inter_combine_kernel kernel, size_t row, size_t) {
-                         const weight_params weights{1, int16_t(12 - row), int16_t(1 << (11 - row)), 70};
+                         const weight_params weights = weights_for(row);
                          kernel(memory.out(), memory.levels.data(), memory.levels.data(), 16, scratch::stride,
                                 &weights, &weights);
                      });
