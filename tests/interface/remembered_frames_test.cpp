@@ -16,11 +16,13 @@ frame_record record_at(uintptr_t address) {
     return record;
 }
 
-// A host may keep one for an idle player while others show clip after clip.
+// A host may keep one for an idle player while others show clip after clip, whose pictures come again and
+// again.
 TEST(remembered_frames, are_known_after_thousands_of_others) {
     const frame_record idle = record_at(0);
     remember_native_frame(idle);
-    for (uintptr_t other = 1; other <= 5000; ++other) remember_native_frame(record_at(other << 18));
+    for (uintptr_t other = 1; other <= 5000; ++other)
+        for (int picture = 0; picture < 20; ++picture) remember_native_frame(record_at(other << 18));
     EXPECT_TRUE(is_native_frame(idle));
     EXPECT_FALSE(is_native_frame(record_at(64))) << "memory of the host";
 }
