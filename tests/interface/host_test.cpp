@@ -189,6 +189,26 @@ TEST(commands, defaults_block) {
     EXPECT_EQ(words, expected);
 }
 
+TEST(commands, choose_the_temporal_sub_layers) {
+    const auto data = read_stream("order_sub_layers.hevc"); // four of them
+    for (const auto& [layers, pictures] : {std::pair{0u, 14u}, {1, 6}, {2, 10}, {3, 11}, {7, 14}, {8, 14}}) {
+        host host;
+        host.command(CMD_SET_TEMPORAL_LAYERS, layers);
+        host.command(CMD_START);
+        EXPECT_EQ(play(host, data).size(), pictures) << layers;
+    }
+}
+
+TEST(commands, stop_until_the_next_start) {
+    host host;
+    host.command(CMD_START);
+    ASSERT_TRUE(host.next_picture(read_stream("hash_crc.hevc")));
+    host.command(CMD_STOP);
+    frame_record frame{};
+    EXPECT_EQ(host.command(CMD_GET_FRAME, 0, &frame, sizeof frame), failed);
+    EXPECT_EQ(host.command(CMD_START), 0u);
+}
+
 TEST(push, stops_for_parameter_sets_only_before_the_start) {
     const auto data = read_stream("hash_crc.hevc");
     const auto size = static_cast<uint32_t>(data.size());
