@@ -57,7 +57,8 @@ public:
         return command(code, 0, &record, sizeof record) == 0 ? record : nullptr;
     }
 
-    // Pushes the rest of the data, and then their end, until a picture is held. False when nothing more comes.
+    // Pushes the rest of the data, and then their end, until a picture is held. False when nothing more
+    // comes.
     bool next_picture(const std::vector<uint8_t>& data) {
         for (;;) {
             const bool ending = at_ == data.size();
