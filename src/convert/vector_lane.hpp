@@ -136,7 +136,8 @@ struct word_lane {
 #ifdef __AVX2__
         return i16s(multiply_rounded(any_bits(sum), SIMD(set1_epi16)(1 << (15 - shift))));
 #else
-        return (sum + static_cast<int16_t>(1 << (shift - 1))) >> shift;
+        const auto half = static_cast<int16_t>(1 << (shift - 1));
+        return (sum + half) >> shift;
 #endif
     }
     static SIMD_INLINE i16s high_product(i16s value, int16_t factor, int shift) {
