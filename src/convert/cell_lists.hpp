@@ -15,8 +15,8 @@ template <class Change> constexpr bool is_real = false;
 template <class... Kinds> constexpr bool is_real<real_change<Kinds...>> = true;
 template <> inline constexpr bool is_real<rgb_bytes_of_deep_yuv> = true;
 
-// By measurement, compilers make as good a row where every group becomes one number in memory, of at most 4
-// bytes. Pixels of three bytes they take apart better, but cannot do more with.
+// By measurement, compilers make as good a row where groups of at most 4 bytes become one number in memory,
+// of less than 4. Pixels of three bytes they take apart better, but cannot do more with.
 template <class From, class Change, class To> consteval bool is_left_to_compilers() {
     constexpr bool same = std::is_same_v<Change, same_colours>;
     constexpr auto has_three_bytes = [](auto end) { return end.turns == 3 && end.element_size == 1; };
@@ -26,7 +26,7 @@ template <class From, class Change, class To> consteval bool is_left_to_compiler
     if (has_three_bytes(From())) return same;
     if (has_three_bytes(To())) return same && From::turns > 1;
     if (is_real<Change>) return false;
-    return From::turns * From::element_size <= 4 && To::turns == 1;
+    return From::turns * From::element_size <= 4 && To::turns == 1 && To::element_size < 4;
 }
 
 template <class Lane, class From, class To> consteval bool goes_through() {

@@ -176,9 +176,10 @@ private:
     // Bits of a sample that have no place.
     static constexpr int lost_bits(size_t field) { return sizeof(Sample) == 1 ? 8 - bits_of(field) : 0; }
 
-    template <class Number> static SIMD_INLINE Number ordered(Number w) {
-        if constexpr (BigEndian) return w << 24 | (w & 0xFF00u) << 8 | (w >> 8 & 0xFF00u) | w >> 24;
-        return w;
+    template <size_t Bytes, class Number> static SIMD_INLINE Number ordered(Number w) {
+        if constexpr (!BigEndian) return w;
+        if constexpr (Bytes == 2) return Number(w << 8 | w >> 8);
+        return w << 24 | (w & 0xFF00u) << 8 | (w >> 8 & 0xFF00u) | w >> 24;
     }
 
 public:
@@ -188,38 +189,58 @@ public:
     static constexpr size_t size_of(int /*columns*/) { return size; }
     template <class Lane> static constexpr bool can_read() { return Lane::template loads<Word>(word_count); }
     template <class Lane> static constexpr bool can_write() {
-        return Lane::template stores<Word>(word_count);
+        return Lane::template stores<part<Lane>>(size / sizeof(part<Lane>));
     }
 
     template <class Lane> static SIMD_INLINE auto read(const uint8_t* in) {
         const auto words = Lane::template load<Word, word_count>(in);
         return with_indices<Order.size>([&](auto... i) SIMD_INLINE_LAMBDA {
             return sample_group<Order, typename Lane::template of<Sample>>{{Lane::template as<Sample>(
-                (ordered(words[position(i) / word_bits]) >> position(i) % word_bits & mask(i))
+                (ordered<sizeof(Word)>(words[position(i) / word_bits]) >> position(i) % word_bits & mask(i))
                 << lost_bits(i))...}};
         });
     }
 
     template <class Lane, class Group> static SIMD_INLINE void write(uint8_t* out, const Group& group) {
-        std::array<typename Lane::template of<Word>, word_count> words{};
-        with_indices<Order.size>([&](auto... i) SIMD_INLINE_LAMBDA {
-            ((words[position(i) / word_bits] = words[position(i) / word_bits] | field<Lane, i>(group)), ...);
+        with_indices<size / sizeof(part<Lane>)>([&](auto... i) SIMD_INLINE_LAMBDA {
+            Lane::template store<part<Lane>>(out, make_part<Lane, i>(group)...);
         });
-        with_indices<word_count>(
-            [&](auto... i) SIMD_INLINE_LAMBDA { Lane::template store<Word>(out, ordered(words[i])...); });
     }
 
 private:
-    template <class Lane, size_t I, class Group> static SIMD_INLINE auto field(const Group& group) {
-        using word = typename Lane::template of<Word>;
-        constexpr int component = Order.component_of(Order.letter[I]), bit = position(I) % word_bits;
-        if constexpr (component >= 0) {
-            const word sample =
-                Lane::template as<Word>(group.template get<component, Order.count(component, I)>());
-            if constexpr (sizeof(Sample) == 1) return word(sample >> lost_bits(I) << bit);
-            return word((sample & mask(I)) << bit);
+    // What is written at a time. Vectors hold samples in 16 bits, and don't have to widen them for half a
+    // word.
+    template <class Lane> using part = std::conditional_t<(Lane::width > 1), uint16_t, Word>;
+
+    template <class Lane, size_t I, class Group> static SIMD_INLINE auto make_part(const Group& group) {
+        constexpr size_t parts_of_word = sizeof(Word) / sizeof(part<Lane>);
+        constexpr size_t from_lowest = BigEndian ? I ^ (parts_of_word - 1) : I;
+        constexpr int first_bit = 8 * sizeof(part<Lane>) * from_lowest;
+        typename Lane::template of<part<Lane>> result{};
+        with_indices<Order.size>([&](auto... i) SIMD_INLINE_LAMBDA {
+            ((result = result | field<Lane, i, position(i) - first_bit>(group)), ...);
+        });
+        return ordered<sizeof(part<Lane>)>(result);
+    }
+    // What a part has of a field that begins at this bit, or in front of it.
+    template <class Lane, size_t I, int Bit, class Group> static SIMD_INLINE auto field(const Group& group) {
+        using number = typename Lane::template of<part<Lane>>;
+        constexpr int component = Order.component_of(Order.letter[I]), part_bits = 8 * sizeof(part<Lane>);
+        constexpr auto all = static_cast<part<Lane>>(mask(I));
+        constexpr auto moved = [](auto value) SIMD_INLINE_LAMBDA {
+            if constexpr (Bit < 0) return decltype(value)(value >> -Bit);
+            return decltype(value)(value << Bit % part_bits);
+        };
+        if constexpr (Bit >= part_bits || Bit + bits_of(I) <= 0 || Order.letter[I] == '0') {
+            return number{};
+        } else if constexpr (component < 0) {
+            return Lane::template all<part<Lane>>(moved(all));
         } else {
-            return Lane::template all<Word>(Order.letter[I] == 'A' ? mask(I) << bit : 0);
+            const number sample =
+                Lane::template as<part<Lane>>(group.template get<component, Order.count(component, I)>());
+            if constexpr (sizeof(Sample) == 1) return moved(number(sample >> lost_bits(I)));
+            if constexpr (Bit + bits_of(I) >= part_bits) return moved(sample); // other bits find no room
+            return moved(number(sample & all));
         }
     }
 };

@@ -50,7 +50,8 @@ struct word_lane {
         return turns <= 4 || (turns == 6 && sizeof(Sample) == 2);
     }
     template <class Sample> static constexpr bool stores(size_t turns) {
-        return turns == 6 ? sizeof(Sample) == 2 : turns <= 4 && (turns != 3 || sizeof(Sample) < 4);
+        if (turns > 4) return (turns == 6 || turns == 8) && sizeof(Sample) == 2;
+        return turns != 3 || sizeof(Sample) < 4;
     }
 
     template <class Sample, size_t Turns>
@@ -101,13 +102,7 @@ struct word_lane {
     }
 
     // The same numbers for another kind of sample.
-    template <class To> static SIMD_INLINE of<To> as(u16s value) {
-        if constexpr (sizeof(To) < 4)
-            return value;
-        else
-            return {u32s(interleave<2>(any_bits(value), any_bits{}, false)),
-                    u32s(interleave<2>(any_bits(value), any_bits{}, true))};
-    }
+    template <class To> static SIMD_INLINE u16s as(u16s value) { return value; }
     // Those have no more than 16 bits.
     template <class To> static SIMD_INLINE u16s as(word value) {
 #ifdef __AVX2__
