@@ -11,13 +11,12 @@ namespace hevc::convert {
 // those of Y, Cb, Cr or R, G, B. `count` is the number of samples of the component that has most of them.
 using conversion_row = void (*)(row_outputs out, row_inputs in, int count, const colour_parameters& colours);
 
-// The same row for every processor and with vector instructions. Without the latter the compiler's own are as
-// good.
+// The same row in plain C++, and with vector instructions where those that compilers find are not as good.
 struct row_forms {
-    conversion_row plain = nullptr, sse2 = nullptr;
+    conversion_row plain = nullptr, vector = nullptr;
 
     explicit operator bool() const { return plain != nullptr; }
-    conversion_row choose(bool plain_only) const { return sse2 && !plain_only ? sse2 : plain; }
+    conversion_row choose(bool plain_only) const { return vector && !plain_only ? vector : plain; }
 };
 
 struct cell_end {
