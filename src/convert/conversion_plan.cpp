@@ -44,7 +44,7 @@ public:
           full_range_(is_full_range(source)),
           wants_full_range_(is_full_range(destination)),
           takes_one_field_(options.vertical_chroma_mode > 1),
-          alike_rows_(source.progressive || takes_one_field_ ? filtered_rows::all
+          mixed_rows_(source.progressive || takes_one_field_ ? filtered_rows::all
                                                              : filtered_rows::same_field),
           // X'Y'Z' has no colours of its own choice.
           colour_(model_ == xyz ? destination.colour : source.colour),
@@ -245,12 +245,12 @@ private:
         component_plane& component = components_[c];
         const uint8_t from = std::exchange(component.subsampling.y, to);
         filter_shape shape{.weights = options_.resample_filter};
-        filtered_rows rows = alike_rows_;
+        filtered_rows rows = mixed_rows_;
         const uint32_t mode = std::exchange(is_smooth_[c], true) ? 0 : options_.vertical_chroma_mode;
         if (mode == 0) {
             shape = chroma_filter(c, from, to, &sample_siting::y);
         } else if (mode == 1) {
-            shape = {.weights = 5, .taps = from == to ? 3 : 4};
+            shape = {.weights = 5, .taps = from == to ? 3 : 4}; // the wider Gaussian
         } else {
             const bool first = mode == 2;
             rows = first != options_.field_swap ? filtered_rows::first_field : filtered_rows::second_field;
@@ -283,7 +283,7 @@ private:
         for_each([&](int c) {
             const int to = int(destination_.height) / components_[c].subsampling.y;
             if (components_[c].height == to) return;
-            change_height(c, to, 8, {.weights = options_.resample_filter}, alike_rows_);
+            change_height(c, to, 8, {.weights = options_.resample_filter}, mixed_rows_);
         });
         if (shrinks) change_widths();
     }
@@ -494,7 +494,7 @@ private:
     bool full_range_;
     const bool wants_full_range_;
     const bool takes_one_field_;     // by the options, before anything else looks at more than one row
-    const filtered_rows alike_rows_; // may be mixed
+    const filtered_rows mixed_rows_; // by vertical filters
     colour_description colour_;
     const colour_description wanted_colour_;
     std::array<component_plane, 3> components_;
