@@ -116,7 +116,7 @@ void filter_rows_by_registers(uint8_t* out, const std::array<const uint8_t*, tap
 }
 
 template <int Bits>
-resampling_filter::horizontal_row columns_of(const resampling_filter& filter, bool plain_rows) {
+resampling_filter::horizontal_row horizontal_row_of(const resampling_filter& filter, bool plain_rows) {
     const auto [in, out] = std::pair(filter.in, filter.out);
     const auto any_ratio = plain_rows ? filter_columns_plainly<Bits> : filter_columns_by_registers<Bits>;
     // Ratios that are known beforehand expect the taps where they are without a shift.
@@ -161,14 +161,14 @@ void map_row_by_registers(uint8_t* out, const uint8_t* in, int count, const rang
     map_row<uint16_t, Out, true>(out + done * sizeof(Out), in + done * sizeof(uint16_t), count - done, map);
 }
 
-resampling_filter::horizontal_row row_of_columns(const resampling_filter& filter, int depth,
-                                                 bool plain_rows) {
-    return depth > 14  ? columns_of<16>(filter, plain_rows)
-           : depth > 8 ? columns_of<14>(filter, plain_rows)
-                       : columns_of<8>(filter, plain_rows);
+resampling_filter::horizontal_row horizontal_row_for(const resampling_filter& filter, int depth,
+                                                     bool plain_rows) {
+    return depth > 14  ? horizontal_row_of<16>(filter, plain_rows)
+           : depth > 8 ? horizontal_row_of<14>(filter, plain_rows)
+                       : horizontal_row_of<8>(filter, plain_rows);
 }
 
-resampling_filter::vertical_row row_of_rows(int depth, bool plain_rows) {
+resampling_filter::vertical_row vertical_row_for(int depth, bool plain_rows) {
     const auto rows = [=]<int Bits>(std::integral_constant<int, Bits>) {
         return plain_rows ? filter_rows<Bits> : filter_rows_by_registers<Bits>;
     };
@@ -177,7 +177,7 @@ resampling_filter::vertical_row row_of_rows(int depth, bool plain_rows) {
                        : rows(std::integral_constant<int, 8>());
 }
 
-range_map::row_function row_of_range(const range_map& map, int in_depth, int out_depth, bool plain_rows) {
+range_map::row_function range_row_for(const range_map& map, int in_depth, int out_depth, bool plain_rows) {
     if (in_depth > 8 && !plain_rows) {
         if (map.shift == 16)
             return out_depth > 8 ? map_row_by_registers<uint16_t, true> : map_row_by_registers<uint8_t, true>;
@@ -207,6 +207,6 @@ constinit const row_set rows_for_avx2
 #else
 constinit const row_set rows_for_sse2
 #endif
-    {find_cell, row_of_columns, row_of_rows, row_of_range};
+    {find_cell, horizontal_row_for, vertical_row_for, range_row_for};
 
 } // namespace hevc::convert

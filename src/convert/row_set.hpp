@@ -7,19 +7,15 @@
 
 namespace hevc::convert {
 
+// What find_conversion() and the functions of filters and range maps that choose a row pass on to.
 struct row_set {
-    // Null when there is no direct way.
     const conversion_cell* (*find_conversion)(cell_end from, int depth, cell_end to);
-    // One row of `count` output samples out of a row whose ends are repeated as far as the filter reaches, or
-    // out of the rows of the taps.
-    resampling_filter::horizontal_row (*columns_of)(const resampling_filter& filter, int depth,
-                                                    bool plain_rows);
-    resampling_filter::vertical_row (*rows_of)(int depth, bool plain_rows);
-    range_map::row_function (*range_of)(const range_map& map, int in_depth, int out_depth, bool plain_rows);
+    resampling_filter::horizontal_row (*horizontal_row_for)(const resampling_filter& filter, int depth,
+                                                            bool plain_rows);
+    resampling_filter::vertical_row (*vertical_row_for)(int depth, bool plain_rows);
+    range_map::row_function (*range_row_for)(const range_map& map, int in_depth, int out_depth,
+                                             bool plain_rows);
 };
 extern const row_set rows_for_sse2, rows_for_avx2;
-
-// Those for this processor.
-const row_set& best_rows();
 
 } // namespace hevc::convert
