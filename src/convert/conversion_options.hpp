@@ -31,8 +31,9 @@ struct conversion_options {
     // Columns and rows around the picture that become black.
     uint32_t border_left = 0, border_top = 0, border_right = 0, border_bottom = 0;
 
-    // Up to so many threads work on a picture: the caller's, and those of the pool that are free. A pool may
-    // come to its tasks later, so it has to end before the converter.
+    // Up to so many threads work on a picture, 0 for one on each processor: the caller's, and those of the
+    // pool that are free. A pool may come to its tasks later, so it has to end before the converter. Without
+    // one, the converter starts the threads and keeps them.
     uint32_t thread_count = 1;
     SharedThreadPool* thread_pool = nullptr;
 

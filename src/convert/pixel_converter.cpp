@@ -172,6 +172,7 @@ void pixel_converter_c::convert_slice(int slice) {
                              destination_.strides[plane], first, behind);
         if (planned_.options.has_borders()) write_borders(rows, plane, first, behind);
     }
+    // Asking for a row makes it in the destination. Those of the source are there already.
     for (uint32_t y = begin; y < end; ++y)
         for (int plane = 0; plane < layout.plane_count; ++plane) {
             const int made = plan_.destination[plane];
