@@ -112,8 +112,14 @@ conversion_result pixel_converter_c::run(const frame_descriptor& destination, co
     wanted.options.thread_count = 0;
     const uint32_t threads = options.thread_count ? options.thread_count : cpu_count();
     wanted.slice_count = std::min({std::max(wanted.destination.height / 4, 1u), threads, max_slices});
-    const conversion_result result = prepare(wanted, !options.thread_pool);
-    if (result != conversion_result::done) return result;
+    try {
+        if (planned_ != wanted)
+            if (const conversion_result result = plan(wanted); result != conversion_result::done)
+                return result;
+        if (!options.thread_pool) keep_threads(wanted.slice_count - 1);
+    } catch (const std::bad_alloc&) {
+        return conversion_result::out_of_memory;
+    }
 
     runner_.run(
         static_cast<int>(wanted.slice_count), options.thread_pool ? options.thread_pool : own_pool_.get(),
@@ -124,33 +130,27 @@ conversion_result pixel_converter_c::run(const frame_descriptor& destination, co
     return conversion_result::done;
 }
 
-// Makes the plan and everything that the slices need, unless the last picture was of the same kind.
-conversion_result pixel_converter_c::prepare(const request& wanted, bool needs_pool) {
-    const bool is_planned = planned_ == wanted;
-    if (!is_planned && !(has_sound_numbers(wanted.source) && has_sound_numbers(wanted.destination)))
+// Makes the plan and everything that the slices need.
+conversion_result pixel_converter_c::plan(const request& wanted) {
+    if (!has_sound_numbers(wanted.source) || !has_sound_numbers(wanted.destination))
         return conversion_result::refused;
-    try {
-        const uint32_t workers = needs_pool ? wanted.slice_count - 1 : 0;
-        if (workers && (!own_pool_ || own_pool_->worker_count() != workers)) {
-            own_pool_.reset();
-            own_pool_ = make_object<SharedThreadPool>(memory(), true, static_cast<int>(workers), 512u, 0);
-            if (own_pool_->failed()) {
-                own_pool_.reset();
-                return conversion_result::out_of_memory;
-            }
-        }
-        if (is_planned) return conversion_result::done;
-        planned_ = {};
-        slices_.clear();
-        if (!plan_conversion(memory(), wanted.source, wanted.destination, wanted.options, plan_))
-            return conversion_result::no_conversion;
-        slices_.reserve(wanted.slice_count);
-        for (uint32_t i = 0; i < wanted.slice_count; ++i) slices_.emplace_back(memory(), plan_.planes);
-    } catch (const std::bad_alloc&) {
-        return conversion_result::out_of_memory;
-    }
+    planned_ = {};
+    slices_.clear();
+    if (!plan_conversion(memory(), wanted.source, wanted.destination, wanted.options, plan_))
+        return conversion_result::no_conversion;
+    slices_.reserve(wanted.slice_count);
+    for (uint32_t i = 0; i < wanted.slice_count; ++i) slices_.emplace_back(memory(), plan_.planes);
     planned_ = wanted;
     return conversion_result::done;
+}
+
+void pixel_converter_c::keep_threads(uint32_t count) {
+    if (count == 0 || (own_pool_ && own_pool_->worker_count() == count)) return;
+    own_pool_.reset();
+    own_pool_ = make_object<SharedThreadPool>(memory(), true, static_cast<int>(count), 512u, 0);
+    if (!own_pool_->failed()) return;
+    own_pool_.reset();
+    throw std::bad_alloc();
 }
 
 void pixel_converter_c::convert_slice(int slice) {

@@ -41,7 +41,10 @@ private:
         bool operator==(const request&) const = default;
     };
 
-    conversion_result prepare(const request& wanted, bool needs_pool);
+    // Throw std::bad_alloc.
+    conversion_result plan(const request& wanted);
+    void keep_threads(uint32_t count); // for pictures that come without a pool
+
     void convert_slice(int slice);
     void write_borders(slice_rows& rows, int plane, int begin, int end);
 
