@@ -63,6 +63,7 @@ TEST(PixelConverter, ConvertsKnownBytes) {
         {"BGRA", {200, 100, 50, 7}, "RGBA", {50, 100, 200, 0}},
         {"RGBA", {50, 100, 200, 7}, "BGRA", {200, 100, 50, 255}},
         {"ARGB", {7, 50, 100, 200}, "BGRA", {200, 100, 50, 7}},
+        {"ARGB", {7, 50, 100, 200}, "argb", {255, 59, 102, 188}}, // to limited levels
         {"R565", {0x39, 0x33}, "BGR3", {0xC8, 0x64, 0x30}},
         {"R555", {0xFF, 0x7F}, "BGR3", {248, 248, 248}},
         {"R48P", {0xC8, 0xC8, 0x64, 0x64, 0x32, 0x32}, "X416", {0x1C, 0x76, 0x67, 0x5B, 0x7F, 0xB4}, 1},
@@ -336,6 +337,7 @@ TEST(PixelConverter, ChangesColoursBetweenPlanes) {
         {rgb, 8, {20, 20, 20}, xyz, 8, {28, 29, 30}, 0, {}, true, {.rgb_transfer_mode = 1}},
         {rgb, 12, {3000, 65535, 0}, xyz, 12, {3173, 3670, 1800}}, // a sample above its depth is white
         {yuv, 12, {3000, 2048, 2048}, xyz, 12, {2965, 3024, 3124}},
+        {yuv, 8, {118, 91, 180}, xyz, 8, {153, 137, 82}, 1, bt2020}, // has no primaries of its own choice
         {xyz, 8, {153, 137, 82}, rgb, 8, {200, 101, 50}},
         {xyz, 8, {153, 137, 82}, yuv, 8, {118, 91, 180}, 1},
         // The levels of video change before its colours, and on the way back after them.
@@ -354,10 +356,18 @@ TEST(PixelConverter, ChangesColoursBetweenPlanes) {
         // Factors that 16 bits can hardly hold, or not at all.
         {yuv, 8, {100, 128, 200}, rgb, 8, {228, 82, 100}, 0, {.matrix_code = 3, .kr = 0.114f, .kb = 0.078f}},
         {yuv, 8, {100, 130, 130}, rgb, 8, {102, 0, 102}, 0, {.matrix_code = 3, .kr = 0.49f, .kb = 0.49f}},
+        // Fine enough to tell the weights of BT.601, SMPTE 240M, BT.709 and FCC.
+        {yuv, 16, {30000, 40000, 45000}, rgb, 16, {47147, 18753, 42808}, 1, bt601},
+        {yuv, 16, {30000, 40000, 45000}, rgb, 16, {49268, 22530, 43211}, 1, {.matrix_code = 2}},
+        {yuv, 16, {30000, 40000, 45000}, rgb, 16, {49263, 22919, 43420}, 1, {.matrix_code = 5}},
+        {yuv, 16, {30000, 40000, 45000}, rgb, 16, {47125, 18892, 42873}, 1, {.matrix_code = 6}},
         {yuv, 8, {124, 86, 182}, yuv, 8, {117, 91, 180}, 0, bt601},
         {yuv, 10, {496, 344, 728}, yuv, 10, {470, 366, 721}, 1, bt601},
         {rgb, 8, {100, 100, 100}, rgb, 8, {100, 100, 100}, 0, bt2020},
         {rgb, 8, {150, 100, 100}, rgb, 8, {183, 94, 99}, 0, bt2020},
+        {rgb, 16, {30000, 20000, 10000}, rgb, 16, {35120, 19030, 9141}, 1, {.primaries_code = 1}},
+        {rgb, 16, {30000, 20000, 10000}, rgb, 16, {30440, 20000, 10118}, 1, {.primaries_code = 2}},
+        {rgb, 16, {30000, 20000, 10000}, rgb, 16, {29293, 20013, 9924}, 1, {.primaries_code = 3}},
     };
     for (const auto& c : cases) {
         const auto format = [&](colour_model model, int depth) {

@@ -19,11 +19,13 @@ TEST(PixelConverter, InterpolatesChromaUpwards) {
     ASSERT_EQ(run(host, rows), conversion_result::done);
     for (int y = 0; y < 8; ++y) EXPECT_EQ(host.component(2, 1, y), expected[y]) << y;
 
-    // Where samples lie matters to all filters but those of one or two taps.
+    // Where samples lie matters to all filters but the one that takes the nearest.
     const struct {
         uint32_t filter_mode;
         samples expected;
-    } cases[]{{0, {100, 100, 100, 94, 100, 150, 200, 206}}, {2, {100, 100, 100, 100, 200, 200, 200, 200}}};
+    } cases[]{{0, {100, 100, 100, 94, 100, 150, 200, 206}},
+              {1, {100, 100, 100, 94, 100, 150, 200, 206}},
+              {2, {100, 100, 100, 100, 200, 200, 200, 200}}};
     frame_descriptor source = columns;
     source.format.chroma_siting.x = 0;
     for (const auto& c : cases) {
@@ -34,6 +36,20 @@ TEST(PixelConverter, InterpolatesChromaUpwards) {
         ASSERT_EQ(converter.run(out, source, {.siting_override = true, .filter_mode = c.filter_mode}),
                   conversion_result::done);
         for (int x = 0; x < 8; ++x) EXPECT_EQ(sited.component(1, x), c.expected[x]) << x;
+    }
+}
+
+// The formulas' results at a step from 100 to 200, with enough bits to tell them apart.
+TEST(PixelConverter, WeighsSamplesByTheFilterThatIsAskedFor) {
+    const double expected[][3]{{97.66, 92.97, 120.31},  {98.23, 91.61, 121.53},   {98.52, 97.66, 124.13},
+                               {101.56, 114.06, 137.5}, {100.95, 107.62, 131.43}, {111.54, 120.71, 142.12}};
+    const planar_picture step(decoded(8, 2, 1, 14), [](int, int x, int) { return (x < 2 ? 100 : 200) << 6; });
+    for (uint32_t filter = 0; filter < std::size(expected); ++filter) {
+        host_picture host(format_of("X414"), 8, 2);
+        pixel_converter_c converter({});
+        ASSERT_EQ(run(converter, host, step, {.resample_filter = filter}), conversion_result::done);
+        for (int i = 0; i < 3; ++i)
+            EXPECT_NEAR(host.component(1, 1 + i), expected[filter][i], 0.02) << filter << " at " << 1 + i;
     }
 }
 
@@ -165,9 +181,9 @@ TEST(PixelConverter, DoesWhatItsOptionsSay) {
         {"brightness", luma({100, 250, 0}), "I420", {163, 255, 63}, {.brightness = 50}},
         {"less than none", luma({100, 250, 0}), "I420", {0, 123, 0}, {.brightness = -101}},
         {"sharpness",
-         [](int, int x, int y) { return x == 1 && y == 0 ? 100 : 80; },
+         [](int, int x, int y) { return x % 13 == 1 && y == 0 ? 100 : 80; },
          "GRAY",
-         {75, 117, 75, 80},
+         {75, 117, 75, 80, 80, 80, 80, 80, 80, 80, 80, 80, 80, 75, 117, 75},
          {.sharpness = 100}},
         {"swapped fields", luma(ramp, down), "I420", {10, 0, 30, 20}, {.field_swap = true}, 0, down},
         {"upside down", luma(ramp, down), "UYVY", {150, 140, 130}, {.flip = true}, 0, down},
@@ -276,10 +292,14 @@ TEST(PixelConverter, DrawsBlackBorders) {
     const planar_picture black(decoded(96, 20, 1), [](int c, int, int) { return c ? 128 : 0; });
     const conversion_options borders{
         .border_left = 48, .border_top = 4, .border_right = 24, .border_bottom = 8};
+    conversion_options upside_down = borders; // which a picture of one colour doesn't show
+    upside_down.flip = true;
     pixel_converter_c converter({});
     for (const host_format& format : host_formats()) {
-        host_picture drawn(format, 96, 20), inner(format, 24, 8), expected(format, 96, 20);
+        host_picture drawn(format, 96, 20), flipped(format, 96, 20), inner(format, 24, 8),
+            expected(format, 96, 20);
         ASSERT_EQ(run(converter, drawn, colour, borders), conversion_result::done) << format.name;
+        ASSERT_EQ(run(converter, flipped, colour, upside_down), conversion_result::done) << format.name;
         ASSERT_EQ(run(converter, inner, colour), conversion_result::done) << format.name;
         ASSERT_EQ(run(converter, expected, black), conversion_result::done) << format.name;
         for (size_t p = 0; p < format.planes.size(); ++p)
@@ -288,13 +308,16 @@ TEST(PixelConverter, DrawsBlackBorders) {
                             expected.record.planes[p] + format.row_bytes(p, 48) +
                                 (y + 4 / format.planes[p].rows) * expected.record.strides[p]);
         EXPECT_TRUE(drawn.memory == expected.memory) << format.name;
+        EXPECT_TRUE(flipped.memory == expected.memory) << format.name;
     }
 }
 
 // One converter that gets different pictures, buffers, formats, sizes and options in turn, on eight threads,
 // against a new one for each picture on one thread and without vector instructions.
 TEST(PixelConverter, DependsOnNothingButThePicture) {
+    std::fesetround(FE_UPWARD); // threads take it over from the one that starts them
     SharedThreadPool pool({}, true, 7, 512, 7);
+    std::fesetround(FE_TONEAREST);
     pixel_converter_c kept({});
     std::mt19937 random(1);
     const auto pick = [&](int from, int to) { return std::uniform_int_distribution<int>(from, to)(random); };
