@@ -292,16 +292,19 @@ TEST(PixelConverter, RoundsDeepColoursBeforeTheirLevels) {
         const char *source, *between;
     } depths[]{{"X010", "R30P"}, {"X012", "R36P"}, {"X014", "R42P"}, {"X016", "R48P"}};
     constexpr int width = 200, height = 40;
+    constexpr colour_description little_green{
+        .matrix_code = 3, .kr = 0.4995f, .kb = 0.4995f}; // large factors
     std::mt19937 random(1);
     pixel_converter_c converter({});
     for (const auto& depth : depths)
-        for (const int levels : {0, 1, 2, 3}) {
-            const bool from_full = levels & 1, to_full = levels & 2;
+        for (int variant = 0; variant < 8; ++variant) {
+            const bool from_full = variant & 1, to_full = variant & 2;
             host_picture picture(format_of(depth.source), width, height),
                 between(format_of(depth.between), width, height);
             picture.fill(random);
             frame_descriptor source = picture.describe(), rgb = between.describe();
             source.format.full_range = rgb.format.full_range = from_full;
+            if (variant & 4) source.format.colour = little_green;
             ASSERT_EQ(converter.run(rgb, source), conversion_result::done);
             for (const char* fourcc : {"BGRA", "ARGB", "RGBA", "BGR4", "BGR3", "R555", "R565"}) {
                 host_picture one(format_of(fourcc), width, height), two(format_of(fourcc), width, height);
@@ -309,7 +312,7 @@ TEST(PixelConverter, RoundsDeepColoursBeforeTheirLevels) {
                 in_one.format.full_range = in_two.format.full_range = to_full;
                 ASSERT_EQ(converter.run(in_one, source), conversion_result::done);
                 ASSERT_EQ(converter.run(in_two, rgb), conversion_result::done);
-                EXPECT_TRUE(one.memory == two.memory) << depth.source << " to " << fourcc << ", " << levels;
+                EXPECT_TRUE(one.memory == two.memory) << depth.source << " to " << fourcc << ", " << variant;
             }
         }
 }

@@ -114,12 +114,13 @@ TEST(PixelConverter, DoesWhatItsOptionsSay) {
     const auto luma = [&](const samples& values, bool vertical = false) {
         return [=](int c, int x, int y) { return c ? 128 : all(values, vertical)(c, x, y); };
     };
-    const auto step = [](int at) { return at < 4 ? 100 : 200; };
-    const samples dots{100, 200}, field{0, 250, 20, 250, 40, 250, 60, 250, 80, 250},
+    const samples dots{100, 200},
+        edge{100, 100, 100, 100, 200, 200, 200, 200, 200, 200, 200, 200, 200, 200, 200, 200},
+        field{0, 250, 20, 250, 40, 250, 60, 250, 80, 250},
         ramp{0, 10, 20, 30, 40, 50, 60, 70, 80, 90, 100, 110, 120, 130, 140, 150};
     const struct {
         const char* what;
-        planar_picture::rule source; // I444, 16x16
+        planar_picture::rule source; // 16x16
         const char* format;
         samples expected;
         conversion_options options{};
@@ -127,32 +128,31 @@ TEST(PixelConverter, DoesWhatItsOptionsSay) {
         bool in_column = false;
         bool from = full, to = full;
         int width = 16, height = 16;
+        int source_chroma_format = 3;
     } cases[]{
         {"levels to full range", luma({16, 126, 235, 0}), "I420", {0, 128, 255, 0}, {}, 0, !down, limited},
         {"and back", luma({0, 255}), "I420", {16, 235}, {}, 0, !down, full, limited},
         {"real numbers", luma({16, 235, 255, 0}), "Y32F", {0, 255, 255, 0}, {}, 0, !down, limited, limited},
-        {"half the width",
-         [=](int, int x, int) { return step(x); },
-         "I444",
-         {100, 94, 206, 200},
-         {},
-         1,
-         !down,
-         full,
-         full,
-         8},
-        {"half the height",
-         [=](int, int, int y) { return step(y); },
-         "I444",
-         {100, 94, 206, 200},
-         {},
-         0,
-         down,
-         full,
-         full,
-         16,
-         8},
-        {"half the chroma", [=](int, int x, int) { return step(x); }, "I422", {100, 94, 206, 200}, {}, 1},
+        {.what = "half the width",
+         .source = all(edge),
+         .format = "I444",
+         .expected = {100, 94, 206, 200},
+         .component = 1,
+         .width = 8},
+        {.what = "half the height",
+         .source = all(edge, down),
+         .format = "I444",
+         .expected = {100, 94, 206, 200},
+         .in_column = true,
+         .height = 8},
+        {"half the chroma", all(edge), "I422", {100, 94, 206, 200}, {}, 1},
+        {.what = "chroma that is square in between",
+         .source = all(edge),
+         .format = "I422",
+         .expected = {100, 100, 99, 102, 198, 201, 200},
+         .options = {.square_chroma = true},
+         .component = 1,
+         .source_chroma_format = 2},
         {"averages", all({10, 21, 30, 41}), "I422", {16, 36}, {.filter_mode = 1}, 2},
         {"nearest samples", all({10, 21, 30, 41}), "I422", {10, 30}, {.filter_mode = 2}, 1},
         {"first of two", all({10, 21, 30, 41}), "I422", {10, 30}, {.siting_override = true}, 1},
@@ -160,17 +160,14 @@ TEST(PixelConverter, DoesWhatItsOptionsSay) {
         {"first field", all(dots, down), "I444", samples(16, 100), {.vertical_chroma_mode = 2}, 2, down},
         {"second field", all(dots, down), "I444", samples(16, 200), {.vertical_chroma_mode = 3}, 0, down},
         {"a field's place", all(field, down), "I420", {0, 9, 20, 30}, {.vertical_chroma_mode = 2}, 0, down},
-        {"half its height",
-         all(field, down),
-         "I444",
-         {4, 25, 45},
-         {.vertical_chroma_mode = 2},
-         1,
-         down,
-         full,
-         full,
-         16,
-         8},
+        {.what = "half its height",
+         .source = all(field, down),
+         .format = "I444",
+         .expected = {4, 25, 45},
+         .options = {.vertical_chroma_mode = 2},
+         .component = 1,
+         .in_column = true,
+         .height = 8},
         {"a field that was swapped",
          all(field, down),
          "I444",
@@ -189,7 +186,7 @@ TEST(PixelConverter, DoesWhatItsOptionsSay) {
         {"upside down", luma(ramp, down), "UYVY", {150, 140, 130}, {.flip = true}, 0, down},
     };
     for (const auto& c : cases) {
-        picture_format format = decoded(16, 16, 3);
+        picture_format format = decoded(16, 16, c.source_chroma_format);
         format.full_range = c.from;
         format.chroma_siting = {0, 0};
         const planar_picture source(format, c.source);
