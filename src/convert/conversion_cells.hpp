@@ -29,8 +29,8 @@ struct cell_end {
 
 struct conversion_cell {
     cell_end from, to;
-    // Of the samples on both sides: up to 8, or more and up to 14 or 16. Planes have one size, or are
-    // subsampled as the packed side is.
+    // Of the samples on both sides: 8 stands for all depths up to it, 16 for all above. Planes have one size,
+    // or are subsampled as the packed side is.
     uint8_t bits;
     row_forms row;
     row_forms real_row{}; // with colours in floating point; empty where that makes no difference
