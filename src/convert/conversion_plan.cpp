@@ -46,8 +46,8 @@ public:
           takes_one_field_(options.vertical_chroma_mode > 1),
           mixed_rows_(source.progressive || takes_one_field_ ? filtered_rows::all
                                                              : filtered_rows::same_field),
+          colour_(source.colour),
           // X'Y'Z' has no colours of its own choice.
-          colour_(model_ == xyz ? destination.colour : source.colour),
           wanted_colour_(format_.model == xyz ? source.colour : destination.colour) {
         for (int c = 0; c < 3; ++c) {
             const subsampling_t s = source.layout.subsampling(c);
