@@ -286,7 +286,7 @@ TEST(PixelConverter, AgreesWithTheFormulaFromEveryFormatToEveryOther) {
     }
 }
 
-// Deep YUV becomes pixels of 8 bits in one step, which rounds as often as two.
+// Deep YUV becomes pixels of 8 bits in one step, which rounds as often as two. Other sizes come in between.
 TEST(PixelConverter, RoundsDeepColoursBeforeTheirLevels) {
     const struct {
         const char *source, *between;
@@ -297,8 +297,9 @@ TEST(PixelConverter, RoundsDeepColoursBeforeTheirLevels) {
     std::mt19937 random(1);
     pixel_converter_c converter({});
     for (const auto& depth : depths)
-        for (int variant = 0; variant < 8; ++variant) {
+        for (int variant = 0; variant < 16; ++variant) {
             const bool from_full = variant & 1, to_full = variant & 2;
+            const int made_width = variant & 8 ? width / 2 : width;
             host_picture picture(format_of(depth.source), width, height),
                 between(format_of(depth.between), width, height);
             picture.fill(random);
@@ -307,7 +308,8 @@ TEST(PixelConverter, RoundsDeepColoursBeforeTheirLevels) {
             if (variant & 4) source.format.colour = little_green;
             ASSERT_EQ(converter.run(rgb, source), conversion_result::done);
             for (const char* fourcc : {"BGRA", "ARGB", "RGBA", "BGR4", "BGR3", "R555", "R565"}) {
-                host_picture one(format_of(fourcc), width, height), two(format_of(fourcc), width, height);
+                host_picture one(format_of(fourcc), made_width, height),
+                    two(format_of(fourcc), made_width, height);
                 frame_descriptor in_one = one.describe(), in_two = two.describe();
                 in_one.format.full_range = in_two.format.full_range = to_full;
                 ASSERT_EQ(converter.run(in_one, source), conversion_result::done);
