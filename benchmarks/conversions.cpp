@@ -27,9 +27,9 @@ public:
         std::minstd_rand random;
         for (int p = 0; p < format->layout.plane_count; ++p) {
             const plane_shape_t& shape = format->layout.planes[p];
-            frame.strides[p] = static_cast<ptrdiff_t>((shape.row_bytes(frame.format.width) + 63) / 64 * 64);
+            frame.strides[p] = ptrdiff_t((shape.row_bytes(frame.format.width) + 63) / 64 * 64);
             planes_[p].resize(frame.strides[p] * frame.format.height / shape.rows / 2);
-            for (uint16_t& bits : planes_[p]) bits = static_cast<uint16_t>(random() & 0xFFFF) >> unused_bits;
+            for (uint16_t& bits : planes_[p]) bits = uint16_t(random() & 0xFFFF) >> unused_bits;
             frame.planes[p] = reinterpret_cast<uint8_t*>(planes_[p].data());
         }
     }

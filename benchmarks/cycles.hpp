@@ -1,3 +1,4 @@
+// Time that other processes don't change.
 #pragma once
 
 // Processor time that this thread has used, in seconds.

@@ -33,7 +33,7 @@ constexpr struct {
 std::vector<uint32_t> read_numbers(const char* text) {
     std::vector<uint32_t> numbers;
     for (char* end; *text; text = *end ? end + 1 : end) {
-        numbers.push_back(static_cast<uint32_t>(std::strtoul(text, &end, 10)));
+        numbers.push_back(uint32_t(std::strtoul(text, &end, 10)));
         if (numbers.back() == 0) throw std::runtime_error(usage);
     }
     return numbers;

@@ -48,7 +48,7 @@ playback play_for(video_stream_t& decoder, const std::vector<uint8_t>& bytes, do
     do {
         for (size_t at = 0; at < bytes.size();) {
             const size_t size = std::min<size_t>(bytes.size() - at, 1 << 16);
-            at += decoder.push(&decoder, bytes.data() + at, static_cast<uint32_t>(size));
+            at += decoder.push(&decoder, bytes.data() + at, uint32_t(size));
             take();
         }
         result.bytes += double(bytes.size());

@@ -66,7 +66,7 @@ struct options {
             const std::string argument = arguments[i];
             auto value = [&](const char* name, uint32_t& out) {
                 if (argument.rfind(name, 0) != 0) return false;
-                out = static_cast<uint32_t>(std::strtoul(argument.c_str() + std::strlen(name), nullptr, 10));
+                out = uint32_t(std::strtoul(argument.c_str() + std::strlen(name), nullptr, 10));
                 return true;
             };
             if (value("--threads=", threads) || value("--threading=", threading) || value("--push=", push))
@@ -303,7 +303,7 @@ int main(int count, char** arguments) {
 
     std::vector<uint8_t> piece(chosen.push);
     while (const size_t size = std::fread(piece.data(), 1, piece.size(), input.get())) {
-        decoder.push(piece.data(), static_cast<uint32_t>(size));
+        decoder.push(piece.data(), uint32_t(size));
         if (isatty(STDERR_FILENO) && clock::now() >= next_report) {
             report("   \r");
             next_report = clock::now() + std::chrono::milliseconds(200);

@@ -20,9 +20,9 @@ colour operator+(colour a, colour b) { return {a.r + b.r, a.g + b.g, a.b + b.b};
 colour mix(colour a, colour b, float share) { return a * (1 - share) + b * share; }
 
 float random_at(int x, int y) {
-    uint32_t h = static_cast<uint32_t>(x) * 374761393u + static_cast<uint32_t>(y) * 668265263u;
+    uint32_t h = uint32_t(x) * 374761393u + uint32_t(y) * 668265263u;
     h = (h ^ (h >> 13)) * 1274126177u;
-    return static_cast<float>((h ^ (h >> 16)) & 0xFFFF) / 65535.0f;
+    return float((h ^ (h >> 16)) & 0xFFFF) / 65535.0f;
 }
 
 // Smooth noise from 0 to 1, with finer detail in every octave.
@@ -30,7 +30,7 @@ float noise(float x, float y, int octaves) {
     float sum = 0, weight = 0.5f;
     for (int i = 0; i < octaves; ++i, x *= 2.03f, y *= 2.03f, weight /= 2) {
         const float column = std::floor(x), row = std::floor(y);
-        const int cx = static_cast<int>(column), cy = static_cast<int>(row);
+        const int cx = int(column), cy = int(row);
         float u = x - column, v = y - row;
         u *= u * (3 - 2 * u);
         v *= v * (3 - 2 * v);
@@ -62,9 +62,8 @@ colour scene(float x, float y, float t) {
         return mix(mirrored, {0.08f, 0.2f, 0.3f}, 0.35f + depth);
     }
     for (int hill = 2; hill >= 0; --hill) { // the nearest first
-        const float nearness = 0.25f + 0.35f * static_cast<float>(hill), place = x + t * 0.22f * nearness;
-        const float top =
-            0.42f + 0.13f * static_cast<float>(hill) - 0.28f * noise(place * 2.2f, 7.0f * hill, 4);
+        const float nearness = 0.25f + 0.35f * float(hill), place = x + t * 0.22f * nearness;
+        const float top = 0.42f + 0.13f * float(hill) - 0.28f * noise(place * 2.2f, 7.0f * hill, 4);
         if (y < top) continue;
         const float grain = noise(place * 26, y * 26 + 9.0f * hill, 4);
         const colour ground = mix({0.1f, 0.26f, 0.08f}, {0.5f, 0.45f, 0.2f}, grain);
@@ -84,26 +83,25 @@ int main(int count, char** arguments) {
     const int width = std::atoi(arguments[1]), height = std::atoi(arguments[2]),
               frames = std::atoi(arguments[3]);
     const int depth = count > 4 ? std::atoi(arguments[4]) : 8;
-    const float fade = count > 5 ? static_cast<float>(std::atof(arguments[5])) : 0;
-    const float grain = count > 6 ? static_cast<float>(std::atof(arguments[6])) / 219 : 0;
+    const float fade = count > 5 ? float(std::atof(arguments[5])) : 0;
+    const float grain = count > 6 ? float(std::atof(arguments[6])) / 219 : 0;
     std::printf("YUV4MPEG2 W%d H%d F25:1 Ip C420%s\n", width, height, depth > 8 ? "p10" : "jpeg");
 
     auto put = [&](float value) { // BT.709, limited range
-        const int sample = static_cast<int>(std::lround(value * static_cast<float>(1 << (depth - 8))));
+        const int sample = int(std::lround(value * float(1 << (depth - 8))));
         std::putchar(sample & 0xFF);
         if (depth > 8) std::putchar(sample >> 8);
     };
-    std::vector<colour> picture(static_cast<size_t>(width) * height);
+    std::vector<colour> picture(size_t(width) * height);
     for (int frame = 0; frame < frames; ++frame) {
-        const float light = std::max(0.0f, 1 - fade * static_cast<float>(frame));
+        const float light = std::max(0.0f, 1 - fade * float(frame));
         for (int y = 0; y < height; ++y)
             for (int x = 0; x < width; ++x)
-                picture[static_cast<size_t>(y) * width + x] =
+                picture[size_t(y) * width + x] =
                     scene((x + 0.5f) / height, (y + 0.5f) / height, frame / 25.0f) * light;
         if (grain > 0)
             for (size_t i = 0; i < picture.size(); ++i) {
-                const float noise = grain * (random_at(static_cast<int>(i), frame) +
-                                             random_at(frame, static_cast<int>(i)) - 1);
+                const float noise = grain * (random_at(int(i), frame) + random_at(frame, int(i)) - 1);
                 picture[i] = picture[i] + colour{noise, noise, noise};
             }
         std::puts("FRAME");
@@ -111,7 +109,7 @@ int main(int count, char** arguments) {
         for (const bool blue : {true, false})
             for (int y = 0; y + 1 < height; y += 2)
                 for (int x = 0; x + 1 < width; x += 2) {
-                    const colour* at = &picture[static_cast<size_t>(y) * width + x];
+                    const colour* at = &picture[size_t(y) * width + x];
                     const colour c = (at[0] + at[1] + at[width] + at[width + 1]) * 0.25f;
                     const float luma = 0.2126f * c.r + 0.7152f * c.g + 0.0722f * c.b;
                     put(128 + 224 * (blue ? (c.b - luma) / 1.8556f : (c.r - luma) / 1.5748f));

@@ -17,8 +17,7 @@ constexpr double largest_factor = 15;
 colour_factor factor_of(double real) {
     const double factor = std::clamp(real, -largest_factor, largest_factor);
     const int precision = std::min(fixed_point_shift(factor, -INT16_MAX, INT16_MAX), 30);
-    return {static_cast<float>(real), static_cast<int16_t>(factor * static_cast<double>(1 << precision)),
-            precision};
+    return {float(real), int16_t(factor * double(1 << precision)), precision};
 }
 
 // Brings the products of one sum to the same scale: the finest that leaves each value within 16 bits when it
@@ -46,9 +45,9 @@ yuv_to_rgb yuv_to_rgb::make(const matrix3& matrix, int depth, bool full_range) {
                       .r_shift = 0,
                       .g_shift = 0,
                       .b_shift = 0,
-                      .chroma_zero = static_cast<float>(1 << (depth - 1)),
-                      .black = static_cast<float>(levels.black),
-                      .white = static_cast<float>(levels.white),
+                      .chroma_zero = float(1 << (depth - 1)),
+                      .black = float(levels.black),
+                      .white = float(levels.white),
                       .needs_real = is_large(matrix[0][2]) || is_large(matrix[1][1]) ||
                                     is_large(matrix[1][2]) || is_large(matrix[2][1])};
     result.r_shift = shift_sum({&result.cr_to_r}, 7);
@@ -74,10 +73,10 @@ rgb_to_yuv rgb_to_yuv::make(const matrix3& matrix, int depth, bool full_range) {
                       .r_to_cr = chroma_factor(red),
                       .luma_shift = 0,
                       .chroma_shift = 0,
-                      .chroma_zero = static_cast<float>(1 << (depth - 1)),
-                      .black = static_cast<float>(levels(0).black),
-                      .luma_white = static_cast<float>(levels(0).white),
-                      .chroma_white = static_cast<float>(levels(1).white),
+                      .chroma_zero = float(1 << (depth - 1)),
+                      .black = float(levels(0).black),
+                      .luma_white = float(levels(0).white),
+                      .chroma_white = float(levels(1).white),
                       .needs_real = reach > 2};
     result.luma_shift = shift_sum({&result.r, &result.g, &result.b}, 6);
     result.chroma_shift =

@@ -17,11 +17,11 @@ std::array<plane_matrix, 3> plane_matrices(const colour_change& change) {
         double base = zero(to);
         for (int from = 0; from < 3; ++from) {
             base -= matrix[to][from] * zero(from);
-            planes[to].factors[from] = static_cast<float>(matrix[to][from]);
+            planes[to].factors[from] = float(matrix[to][from]);
         }
-        planes[to].base = static_cast<float>(base);
-        planes[to].black = static_cast<float>(levels.black);
-        planes[to].white = static_cast<float>(levels.white);
+        planes[to].base = float(base);
+        planes[to].black = float(levels.black);
+        planes[to].white = float(levels.white);
     }
     return planes;
 }
@@ -32,12 +32,12 @@ byte_levels levels_of_bytes(const colour_change& change) {
     };
     const range_map map =
         range_map::make(range(change.depth, change.full_range), range(8, change.full_range_of_bytes));
-    const auto one = static_cast<float>(1 << map.shift);
-    const auto offset = static_cast<float>(static_cast<int32_t>(map.offset));
-    return {.factor = static_cast<float>(map.scale) / one,
+    const auto one = float(1 << map.shift);
+    const auto offset = float(int32_t(map.offset));
+    return {.factor = float(map.scale) / one,
             .base = map.out_black + offset / one,
-            .black = static_cast<int16_t>(map.out_black),
-            .white = static_cast<int16_t>(map.out_black + map.out_range)};
+            .black = int16_t(map.out_black),
+            .white = int16_t(map.out_black + map.out_range)};
 }
 
 } // namespace

@@ -179,7 +179,7 @@ public:
             std::memset(out[0], value_, count_);
             return;
         }
-        const auto sample = static_cast<uint16_t>(value_);
+        const auto sample = uint16_t(value_);
         for (int x = 0; x < count_; ++x) std::memcpy(out[0] + x * sizeof sample, &sample, sizeof sample);
     }
 

@@ -9,7 +9,7 @@ namespace hevc::convert {
 constexpr int fixed_point_shift(double factor, int64_t min, int64_t max) {
     constexpr int limit = 62;
     for (int shift = 0; shift <= limit; ++shift) {
-        const auto value = static_cast<int64_t>(factor * static_cast<double>(int64_t{1} << shift) + 0.5);
+        const auto value = int64_t(factor * double(int64_t{1} << shift) + 0.5);
         if (value < min || value > max) return shift - 1;
     }
     return limit;

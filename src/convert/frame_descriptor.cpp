@@ -12,7 +12,7 @@ bool describe_frame(const frame_record& record, frame_descriptor& frame) {
     for (int plane = 0; plane < format->layout.plane_count; ++plane) {
         const int place = plane && format->cr_first ? 3 - plane : plane;
         frame.planes[plane] = record.planes[place];
-        frame.strides[plane] = static_cast<int32_t>(record.strides[place]);
+        frame.strides[plane] = int32_t(record.strides[place]);
     }
     return true;
 }

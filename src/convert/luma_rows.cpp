@@ -41,14 +41,13 @@ void sharpen(uint8_t* out, const std::array<const uint8_t*, 3>& in, int count, c
 
 luma_change luma_change::brightness(int percent, int depth) {
     const int white = (1 << depth) - 1;
-    return {static_cast<int>(static_cast<float>(white >> 1) *
-                             static_cast<float>(std::clamp(percent, -100, 100)) / 100),
-            white, depth > 8 ? brighten<uint16_t> : brighten<uint8_t>};
+    return {int(float(white >> 1) * float(std::clamp(percent, -100, 100)) / 100), white,
+            depth > 8 ? brighten<uint16_t> : brighten<uint8_t>};
 }
 
 luma_change luma_change::sharpness(int percent, int depth) {
-    return {static_cast<int>(static_cast<float>(std::clamp(percent, -100, 300)) * 0.32f + 0.5f),
-            (1 << depth) - 1, depth > 8 ? sharpen<uint16_t> : sharpen<uint8_t>};
+    return {int(float(std::clamp(percent, -100, 300)) * 0.32f + 0.5f), (1 << depth) - 1,
+            depth > 8 ? sharpen<uint16_t> : sharpen<uint8_t>};
 }
 
 } // namespace hevc::convert

@@ -58,7 +58,7 @@ template <size_t Size> struct sample_order {
         return result;
     }
     // Columns of the component that has most of them.
-    constexpr int columns() const { return static_cast<int>(std::max({count(0), count(1), count(2)})); }
+    constexpr int columns() const { return int(std::max({count(0), count(1), count(2)})); }
 };
 
 // The samples of one group, or of as many as a lane holds.
@@ -156,7 +156,7 @@ private:
         const int component = Order.component_of(Order.letter[field]);
         if (component >= 0) return Bits[component];
         int rest = word_bits;
-        for (size_t c = 0; c < 3; ++c) rest -= Order.count(static_cast<int>(c)) * Bits[c];
+        for (size_t c = 0; c < 3; ++c) rest -= Order.count(int(c)) * Bits[c];
         return rest;
     }
     // First bit of a field, counted from the first word.
@@ -170,9 +170,7 @@ private:
         }
     }
     static constexpr size_t word_count = position(Order.size - 1) / word_bits + 1;
-    static constexpr Word mask(size_t field) {
-        return static_cast<Word>((uint64_t{1} << bits_of(field)) - 1);
-    }
+    static constexpr Word mask(size_t field) { return Word((uint64_t{1} << bits_of(field)) - 1); }
     // Bits of a sample that have no place.
     static constexpr int lost_bits(size_t field) { return sizeof(Sample) == 1 ? 8 - bits_of(field) : 0; }
 

@@ -33,7 +33,7 @@ bool is_sound(const frame_descriptor& frame) {
     const format_layout& layout = format.layout;
     if (!is_sound_size(layout, format.width, format.height)) return false;
     for (int plane = 0; plane < layout.plane_count; ++plane) {
-        const auto room = static_cast<uint64_t>(std::abs(int64_t{frame.strides[plane]}));
+        const auto room = uint64_t(std::abs(int64_t{frame.strides[plane]}));
         if (!frame.planes[plane] || layout.planes[plane].row_bytes(format.width) > room) return false;
     }
     return true;
@@ -57,8 +57,8 @@ bool move(frame_descriptor& frame, int64_t left, int64_t top, int64_t width, int
         if (left % shape.pixels || (!ends_with_row && width % shape.pixels)) return false;
         frame.planes[plane] += top / shape.rows * frame.strides[plane] + left / shape.pixels * shape.bytes;
     }
-    frame.format.width = static_cast<uint32_t>(width);
-    frame.format.height = static_cast<uint32_t>(height);
+    frame.format.width = uint32_t(width);
+    frame.format.height = uint32_t(height);
     return true;
 }
 
@@ -122,7 +122,7 @@ conversion_result pixel_converter_c::run(const frame_descriptor& destination, co
     }
 
     runner_.run(
-        static_cast<int>(wanted.slice_count), options.thread_pool ? options.thread_pool : own_pool_.get(),
+        int(wanted.slice_count), options.thread_pool ? options.thread_pool : own_pool_.get(),
         [](void* converter, int slice) noexcept {
             static_cast<pixel_converter_c*>(converter)->convert_slice(slice);
         },
@@ -147,7 +147,7 @@ conversion_result pixel_converter_c::plan(const request& wanted) {
 void pixel_converter_c::keep_threads(uint32_t count) {
     if (count == 0 || (own_pool_ && own_pool_->worker_count() == count)) return;
     own_pool_.reset();
-    own_pool_ = make_object<SharedThreadPool>(memory(), true, static_cast<int>(count), 512u, 0);
+    own_pool_ = make_object<SharedThreadPool>(memory(), true, int(count), 512u, 0);
     if (!own_pool_->failed()) return;
     own_pool_.reset();
     throw std::bad_alloc();
@@ -158,7 +158,7 @@ void pixel_converter_c::convert_slice(int slice) {
     const uint32_t height = planned_.destination.height;
     const uint32_t slice_height = height / planned_.slice_count / 4 * 4;
     const uint32_t begin = slice * slice_height;
-    const bool last = static_cast<uint32_t>(slice) + 1 == planned_.slice_count;
+    const bool last = uint32_t(slice) + 1 == planned_.slice_count;
     const uint32_t end = last ? height : begin + slice_height;
 
     const nearest_rounding rounding;
@@ -167,7 +167,7 @@ void pixel_converter_c::convert_slice(int slice) {
     const format_layout& layout = planned_.destination.layout;
     for (int plane = 0; plane < layout.plane_count; ++plane) {
         const int factor = layout.planes[plane].rows;
-        const int first = static_cast<int>(begin) / factor, behind = static_cast<int>(end) / factor;
+        const int first = int(begin) / factor, behind = int(end) / factor;
         rows.set_destination(plan_.destination[plane], destination_.planes[plane],
                              destination_.strides[plane], first, behind);
         if (planned_.options.has_borders()) write_borders(rows, plane, first, behind);
@@ -177,7 +177,7 @@ void pixel_converter_c::convert_slice(int slice) {
         for (int plane = 0; plane < layout.plane_count; ++plane) {
             const int made = plan_.destination[plane];
             const uint32_t factor = layout.planes[plane].rows;
-            if (made >= source_planes && y % factor == 0) rows.row(made, static_cast<int>(y / factor));
+            if (made >= source_planes && y % factor == 0) rows.row(made, int(y / factor));
         }
 }
 
@@ -186,9 +186,9 @@ void pixel_converter_c::write_borders(slice_rows& rows, int plane, int begin, in
     const conversion_options& options = planned_.options;
     const plane_shape_t& shape = planned_.destination.layout.planes[plane];
     const uint8_t* black = rows.row(plan_.black[plane], 0);
-    const auto left = static_cast<ptrdiff_t>(shape.row_bytes(options.border_left));
-    const auto right = static_cast<ptrdiff_t>(shape.row_bytes(options.border_right));
-    const auto inner = static_cast<ptrdiff_t>(shape.row_bytes(planned_.destination.width));
+    const auto left = ptrdiff_t(shape.row_bytes(options.border_left));
+    const auto right = ptrdiff_t(shape.row_bytes(options.border_right));
+    const auto inner = ptrdiff_t(shape.row_bytes(planned_.destination.width));
     const ptrdiff_t stride = destination_.strides[plane];
     uint8_t* const first = destination_.planes[plane];
     for (int y = begin; y < end; ++y) {
@@ -199,12 +199,12 @@ void pixel_converter_c::write_borders(slice_rows& rows, int plane, int begin, in
     // A picture that begins at the bottom has the rows of the lower border in front of it.
     const auto [above, below] = options.flip ? std::pair(options.border_bottom, options.border_top)
                                              : std::pair(options.border_top, options.border_bottom);
-    const int height = static_cast<int>(planned_.destination.height / shape.rows);
+    const int height = int(planned_.destination.height / shape.rows);
     const auto write_rows = [&](int from, int to) {
         for (int y = from; y < to; ++y) std::memcpy(first + y * stride - left, black, left + inner + right);
     };
-    if (begin == 0) write_rows(-static_cast<int>(above / shape.rows), 0);
-    if (end == height) write_rows(height, height + static_cast<int>(below / shape.rows));
+    if (begin == 0) write_rows(-int(above / shape.rows), 0);
+    if (end == height) write_rows(height, height + int(below / shape.rows));
 }
 
 } // namespace hevc::convert

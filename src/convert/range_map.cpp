@@ -42,13 +42,13 @@ uint32_t rounding_of(uint32_t scale, int shift) {
 } // namespace
 
 range_map range_map::make(const range& in, const range& out) {
-    const float factor = static_cast<float>(out.levels.white - out.levels.black + 1) /
-                         static_cast<float>(in.levels.white - in.levels.black + 1);
+    const float factor =
+        float(out.levels.white - out.levels.black + 1) / float(in.levels.white - in.levels.black + 1);
     // The scale has as many bits as the samples; from 8 to 16 bits, those are too few.
     const int limit = in.depth > 8 ? 65535 : out.depth == 16 ? 32767 : 255;
     int shift = std::max(fixed_point_shift(factor, 0, limit), 0);
     if (limit > 255) shift = std::min(shift, 16);
-    auto scale = static_cast<uint32_t>(factor * static_cast<float>(1 << shift) + 0.5);
+    auto scale = uint32_t(factor * float(1 << shift) + 0.5);
 
     int64_t offset = int64_t{rounding_of(scale, shift)} - int64_t{in.levels.black} * scale;
     if (in.has_neutral) {
@@ -65,13 +65,13 @@ range_map range_map::make(const range& in, const range& out) {
         offset >>= zeros;
         shift -= zeros;
     }
-    return {.in_first = static_cast<uint16_t>(std::max<int64_t>(in.levels.black, first)),
-            .in_last = static_cast<uint16_t>(std::min<int64_t>((1 << in.depth) - 1, last)),
-            .scale = static_cast<uint16_t>(scale),
-            .offset = static_cast<uint32_t>(offset), // may pass below 0 and back
+    return {.in_first = uint16_t(std::max<int64_t>(in.levels.black, first)),
+            .in_last = uint16_t(std::min<int64_t>((1 << in.depth) - 1, last)),
+            .scale = uint16_t(scale),
+            .offset = uint32_t(offset), // may pass below 0 and back
             .shift = shift,
-            .out_black = static_cast<uint16_t>(out.levels.black),
-            .out_range = static_cast<uint16_t>(out.levels.white - out.levels.black)};
+            .out_black = uint16_t(out.levels.black),
+            .out_range = uint16_t(out.levels.white - out.levels.black)};
 }
 
 } // namespace hevc::convert

@@ -57,8 +57,7 @@ real_taps taps_at(double centre, const filter_shape& shape) {
 // Rounded taps that add up to one exactly, so that flat areas stay as they are.
 coefficients to_fixed_point(const real_taps& taps, int shift, int last) {
     coefficients fixed;
-    for (int t = 0; t < tap_count; ++t)
-        fixed[t] = static_cast<int16_t>(std::lround(taps[t] * static_cast<double>(1 << shift)));
+    for (int t = 0; t < tap_count; ++t) fixed[t] = int16_t(std::lround(taps[t] * double(1 << shift)));
 
     int excess = std::accumulate(fixed.begin(), fixed.end(), 0) - (1 << shift);
     if (excess % 2) {
@@ -66,8 +65,8 @@ coefficients to_fixed_point(const real_taps& taps, int shift, int last) {
         --excess;
     }
     // Rounding four taps is at most two off, and these two come from the outer taps.
-    fixed.front() = static_cast<int16_t>(fixed.front() - excess / 2);
-    fixed[last] = static_cast<int16_t>(fixed[last] - excess / 2);
+    fixed.front() = int16_t(fixed.front() - excess / 2);
+    fixed[last] = int16_t(fixed[last] - excess / 2);
     return fixed;
 }
 
@@ -78,8 +77,8 @@ resampling_filter::resampling_filter(const allocator_pair& memory, int in_size, 
     : in(in_size / std::gcd(in_size, out_size)),
       out(out_size / std::gcd(in_size, out_size)),
       levels(sample_range),
-      phases(static_cast<size_t>(out), phase{}, memory),
-      quads(static_cast<size_t>(std::lcm(out, 4) / 4), quad{}, memory) {
+      phases(size_t(out), phase{}, memory),
+      quads(size_t(std::lcm(out, 4) / 4), quad{}, memory) {
     const auto centre_of = [&](int phase) {
         return (2.0 * in * phase + in - out) / (2.0 * out) + shape.shift;
     };
@@ -90,13 +89,13 @@ resampling_filter::resampling_filter(const allocator_pair& memory, int in_size, 
     shift = 16;
     for (int i = 0; i < out; ++i) {
         int& first = phases[i].first_tap;
-        first = shape.shift == 0 ? first_tap(in, out, i) : static_cast<int>(std::floor(centre_of(i))) - 1;
+        first = shape.shift == 0 ? first_tap(in, out, i) : int(std::floor(centre_of(i))) - 1;
         reach = std::max({reach, -first, first + tap_count - in});
         for (const double tap : taps_of(i))
             shift = std::min(shift, fixed_point_shift(tap, -limit, limit - 1));
     }
     for (int i = 0; i < out; ++i) phases[i].taps = to_fixed_point(taps_of(i), shift, shape.taps == 3 ? 2 : 3);
-    for (int i = 0; i < 4 * static_cast<int>(quads.size()); ++i) {
+    for (int i = 0; i < 4 * int(quads.size()); ++i) {
         quads[i / 4].first_taps[i % 4] = i / out * in + phases[i % out].first_tap;
         quads[i / 4].taps[i % 4] = phases[i % out].taps;
     }

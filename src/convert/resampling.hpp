@@ -46,7 +46,7 @@ struct resampling_filter {
     // Where the first of the four input samples lies, from the start of the period, without a shift.
     static constexpr int first_tap(int64_t in, int64_t out, int64_t phase) {
         const int64_t centre = 2 * in * phase + in - out; // in units of 1 / (2 * out)
-        return static_cast<int>((centre + 2 * out) / (2 * out)) - 2;
+        return int((centre + 2 * out) / (2 * out)) - 2;
     }
 
     // One row of `count` output samples out of a row whose ends are repeated `reach` times, or out of the

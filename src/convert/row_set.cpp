@@ -136,12 +136,12 @@ template <class In, class Out, bool Shifts>
 void map_row(uint8_t* out, const uint8_t* in, int count, const range_map& given) {
     const range_map map = given; // a copy, which no store to the row can change
     const In* samples = reinterpret_cast<const In*>(in);
-    const auto first = static_cast<In>(map.in_first), last = static_cast<In>(map.in_last);
+    const auto first = In(map.in_first), last = In(map.in_last);
     for (int i = 0; i < count; ++i) {
         const In sample = std::clamp(one_sample::load(samples + i), first, last);
         using number = std::conditional_t<Shifts, uint32_t, uint16_t>;
-        const auto sum = static_cast<number>(number{sample} * map.scale + map.offset);
-        const auto scaled = static_cast<uint16_t>(Shifts ? sum >> map.shift : sum);
+        const auto sum = number(number{sample} * map.scale + map.offset);
+        const auto scaled = uint16_t(Shifts ? sum >> map.shift : sum);
         one_sample::store<Out>(out + i * sizeof(Out), std::min(scaled, map.out_range) + map.out_black);
     }
 }

@@ -76,12 +76,10 @@ struct one_sample {
                 std::conditional_t<size == 2, uint16_t, std::conditional_t<size == 4, uint32_t, uint64_t>>;
             word_t word = 0;
             int place = 0;
-            ((word |= static_cast<word_t>(static_cast<word_t>(static_cast<Sample>(numbers)) << place),
-              place += 8 * sizeof(Sample)),
-             ...);
+            ((word |= word_t(word_t(Sample(numbers)) << place), place += 8 * sizeof(Sample)), ...);
             std::memcpy(out, &word, size);
         } else {
-            const Sample samples[]{static_cast<Sample>(numbers)...};
+            const Sample samples[]{Sample(numbers)...};
             std::memcpy(out, samples, size);
         }
     }
@@ -93,27 +91,25 @@ struct one_sample {
     // By 2 or more. Compilers shift vectors of 16-bit numbers by way of 32 bits, unless the shift is known to
     // them; half a product is faster.
     static int32_t shift_right(int32_t sum, int shift) { return sum >> shift; }
-    static int16_t shift_right(int16_t sum, int shift) {
-        return upper_half(sum, static_cast<int16_t>(1 << (16 - shift)));
-    }
+    static int16_t shift_right(int16_t sum, int shift) { return upper_half(sum, int16_t(1 << (16 - shift))); }
 
     static int16_t shift_rounded(int16_t sum, int shift) {
-        return shift_right(static_cast<int16_t>(sum + (1 << (shift - 1))), shift);
+        return shift_right(int16_t(sum + (1 << (shift - 1))), shift);
     }
 
     // The upper half of (value << shift) * factor.
     static int16_t high_product(int16_t value, int16_t factor, int shift) {
-        return upper_half(static_cast<int16_t>(value * static_cast<int16_t>(1 << shift)), factor);
+        return upper_half(int16_t(value * int16_t(1 << shift)), factor);
     }
 
     // Between kinds of samples, and the numbers that colours are computed with.
-    template <class To, class Number> static To as(Number value) { return static_cast<To>(value); }
+    template <class To, class Number> static To as(Number value) { return To(value); }
     template <class Sample> static Sample all(Sample value) { return value; }
     static int16_t to_small(uint8_t sample) { return sample; }
-    static uint8_t to_sample(int16_t value) { return static_cast<uint8_t>(value); }
+    static uint8_t to_sample(int16_t value) { return uint8_t(value); }
 
     template <class Sample> static float to_real(Sample sample, float zero = 0) {
-        return static_cast<float>(sample) - zero;
+        return float(sample) - zero;
     }
     // Of what is no number, the first of two that are compared is lost.
     static float clip(float value, float black, float white) {
@@ -124,16 +120,15 @@ struct one_sample {
     // the number.
     static float rounded(float value) { return value + no_fraction - no_fraction; }
     template <class Sample> static Sample nearest(float value) {
-        return static_cast<Sample>(std::bit_cast<int32_t>(value + no_fraction) -
-                                   std::bit_cast<int32_t>(no_fraction));
+        return Sample(std::bit_cast<int32_t>(value + no_fraction) - std::bit_cast<int32_t>(no_fraction));
     }
 
     // Without the fraction.
-    static int16_t whole(float value) { return static_cast<int16_t>(value); }
+    static int16_t whole(float value) { return int16_t(value); }
 
 private:
     static constexpr float no_fraction = 3 << 22;
-    static int16_t upper_half(int16_t a, int16_t b) { return static_cast<int16_t>((a * b) >> 16); }
+    static int16_t upper_half(int16_t a, int16_t b) { return int16_t((a * b) >> 16); }
 };
 
 } // namespace SIMD_SET

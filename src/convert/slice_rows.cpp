@@ -17,14 +17,14 @@ slice_rows::slice_rows(const allocator_pair& memory, const conversion_planes& pl
     : planes_(planes), kept_(planes.size(), kept_plane{}, memory), buffer_(memory) {
     size_t size = 0, longest = 0;
     for (size_t i = 0; i < planes.size(); ++i) {
-        const size_t row_bytes = round_up(static_cast<size_t>(planes[i].row_bytes), alignment);
+        const size_t row_bytes = round_up(size_t(planes[i].row_bytes), alignment);
         longest = std::max(longest, row_bytes);
         if (i >= source_planes) size += row_bytes * kept_rows;
     }
     buffer_.reserve(size + widening + longest + widening);
 
     uint8_t* place = buffer_.data();
-    for (int i = 0; i < static_cast<int>(planes.size()); ++i) {
+    for (int i = 0; i < int(planes.size()); ++i) {
         const conversion_plane& plane = planes[i];
         kept_plane& kept = kept_[i];
         kept.first_y = -plane.above;
@@ -33,7 +33,7 @@ slice_rows::slice_rows(const allocator_pair& memory, const conversion_planes& pl
         ++kept_[kept.made_with].together;
         if (i < source_planes) continue;
         kept.buffer = place;
-        kept.stride = round_up(static_cast<size_t>(plane.row_bytes), alignment);
+        kept.stride = round_up(size_t(plane.row_bytes), alignment);
         place += kept.stride * kept_rows;
     }
     widened_ = place + widening;

@@ -51,8 +51,7 @@ void fill_results(aligned_buffer_c<uint8_t, 64>& buffer, int black, int end, dou
     constexpr double rounding = std::is_integral_v<Result> ? 0.5 : 0;
     constexpr int steps = transfer_tables::steps;
     for (int step = 0; step <= steps; ++step)
-        results[black + step] =
-            static_cast<Result>(curve(static_cast<double>(step) / steps) * white + rounding);
+        results[black + step] = Result(curve(double(step) / steps) * white + rounding);
     std::fill_n(results, black, results[black]);
     std::fill(results + black + steps + 1, results + end, results[black + steps]);
 }
@@ -64,15 +63,15 @@ transfer_tables::transfer_tables(const allocator_pair& memory, const conversion&
     const auto [to_xyz, depth, real_rgb, pure_power] = conversion;
     const auto& matrix = to_xyz ? xyz_of_rgb : rgb_of_xyz;
     const span_of_sums sums(matrix);
-    const int black = static_cast<int>(std::ceil(-sums.lowest * steps)); // its place
-    const int end = black + static_cast<int>(sums.highest * steps) + 2;
+    const int black = int(std::ceil(-sums.lowest * steps)); // its place
+    const int end = black + int(sums.highest * steps) + 2;
     const int white = (1 << depth) - 1;
 
     size_ = to_xyz && real_rgb ? steps + 1 : white + 1;
     shares_.reserve(3 * size_);
     constexpr int one = 1 << fraction_bits;
     for (size_t sample = 0; sample < size_; ++sample) {
-        const double value = static_cast<double>(sample) / static_cast<double>(size_ - 1);
+        const double value = double(sample) / double(size_ - 1);
         const double light = to_xyz ? light_of_rgb(value, pure_power) : light_of_xyz(value);
         for (int component = 0; component < 3; ++component) {
             const int64_t base = component == 0 ? black * one + one / 2 : 0;

@@ -36,7 +36,7 @@ public:
         }
         // Samples above their depth count as white.
         SIMD_INLINE std::array<Result, 3> convert(uint16_t a, uint16_t b, uint16_t c) const {
-            const auto white = static_cast<uint16_t>(size - 1); // all bits are set
+            const auto white = uint16_t(size - 1); // all bits are set
             if ((a | b | c) > white) [[unlikely]] {
                 a = std::min(a, white);
                 b = std::min(b, white);

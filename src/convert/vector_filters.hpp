@@ -12,7 +12,7 @@
 namespace hevc::convert {
 inline namespace SIMD_SET {
 
-SIMD_INLINE any_bits all(int value) { return SIMD(set1_epi16)(static_cast<int16_t>(value)); }
+SIMD_INLINE any_bits all(int value) { return SIMD(set1_epi16)(int16_t(value)); }
 
 // Samples of 16 bits count from the middle of their range, as numbers with a sign.
 template <int Bits> class four_taps {
@@ -29,7 +29,7 @@ public:
     static SIMD_INLINE any_bits load(const uint8_t* p) { return from_middle(SIMD_SET::load(p)); }
     // Two neighbouring taps, for pairs of samples.
     static SIMD_INLINE any_bits pair(const resampling_filter::coefficients& taps, int first) {
-        return SIMD(set1_epi32)(static_cast<uint16_t>(taps[first]) | taps[first + 1] * 65536);
+        return SIMD(set1_epi32)(uint16_t(taps[first]) | taps[first + 1] * 65536);
     }
 
     // Results of 32 bits, out of pairs of samples for the first two and the last two taps.
@@ -53,8 +53,8 @@ public:
     four_byte_taps(const resampling_filter::coefficients& taps, const resampling_filter& filter)
         : taps_(prepare(taps)),
           rounding_(all(1 << (filter.shift - 1))),
-          black_(SIMD(set1_epi8)(static_cast<char>(filter.levels.black))),
-          white_(SIMD(set1_epi8)(static_cast<char>(filter.levels.white))),
+          black_(SIMD(set1_epi8)(char(filter.levels.black))),
+          white_(SIMD(set1_epi8)(char(filter.levels.white))),
           shift_(_mm_cvtsi32_si128(filter.shift)) {}
 
     SIMD_INLINE any_bits clip(any_bits low, any_bits high) const {
@@ -206,9 +206,7 @@ template <int Bits>
 int filter_columns(uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
     constexpr int size = Bits > 8 ? 2 : 1;
     const __m128i middle = _mm_set1_epi16(Bits == 16 ? -32768 : 0);
-    const auto all_four = [&](int level) {
-        return subtract(_mm_set1_epi16(static_cast<int16_t>(level)), middle);
-    };
+    const auto all_four = [&](int level) { return subtract(_mm_set1_epi16(int16_t(level)), middle); };
     const __m128i black = all_four(filter.levels.black), white = all_four(filter.levels.white);
     const __m128i rounding = _mm_set1_epi32(1 << (filter.shift - 1)), shift = _mm_cvtsi32_si128(filter.shift);
     // The samples for two results, four each.
@@ -218,7 +216,7 @@ int filter_columns(uint8_t* out, const uint8_t* in, int count, const resampling_
         else
             return interleave_low8(interleave_low32(load_bytes<4>(a), load_bytes<4>(b)), _mm_setzero_si128());
     };
-    const int samples_of_quads = 4 * static_cast<int>(filter.quads.size()) / filter.out * filter.in;
+    const int samples_of_quads = 4 * int(filter.quads.size()) / filter.out * filter.in;
     for (int x = 0;; in += samples_of_quads * size)
         for (const resampling_filter::quad& quad : filter.quads) {
             if (x + 4 > count) return x;
@@ -244,12 +242,12 @@ template <class Out, bool Scales>
 int map_range(uint8_t* out, const uint8_t* in, int count, const range_map& map) {
     const any_bits first = all(map.in_first), span = all(map.in_last - map.in_first), scale = all(map.scale);
     const any_bits black = all(map.out_black), range = all(map.out_range);
-    const any_bits first_sum = all(map.in_first + static_cast<int>(map.offset));
+    const any_bits first_sum = all(map.in_first + int(map.offset));
     const __m128i shift = _mm_cvtsi32_si128(map.shift);
     // The lower half of the sum only matters for what it carries over. Counting that is counting what it
     // doesn't, and one more for each.
-    const any_bits low_offset = all(static_cast<int>(map.offset & 0xFFFF));
-    const any_bits high_offset = all(static_cast<int>(map.offset >> 16) + 1);
+    const any_bits low_offset = all(int(map.offset & 0xFFFF));
+    const any_bits high_offset = all(int(map.offset >> 16) + 1);
     const auto scaled = [&](any_bits above) SIMD_INLINE_LAMBDA -> any_bits {
         if (!Scales) return shift_right_unsigned(add_unsigned(above, first_sum), shift);
         const any_bits sample = add(above, first);

@@ -131,7 +131,7 @@ struct word_lane {
 #ifdef __AVX2__
         return i16s(multiply_rounded(any_bits(sum), SIMD(set1_epi16)(1 << (15 - shift))));
 #else
-        const auto half = static_cast<int16_t>(1 << (shift - 1));
+        const auto half = int16_t(1 << (shift - 1));
         return (sum + half) >> shift;
 #endif
     }
@@ -306,7 +306,7 @@ struct byte_lane {
     }
 
     template <class Sample> static SIMD_INLINE any_bits all(Sample value) {
-        return SIMD(set1_epi8)(static_cast<char>(value));
+        return SIMD(set1_epi8)(char(value));
     }
 };
 

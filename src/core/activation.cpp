@@ -15,21 +15,21 @@ void derive_block_sizes(sps_t& sps) {
     const unsigned cb_range = sps.log2_diff_max_min_luma_coding_block_size;
     const unsigned ctb = min_cb + cb_range, tb_range = ctb - min_tb;
 
-    sps.min_tbs_in_ctb = static_cast<uint16_t>(1u << 2 * tb_range);
-    sps.min_cbs_in_ctb = static_cast<uint8_t>(1u << 2 * cb_range);
-    sps.min_tbs_per_ctb_side = static_cast<uint8_t>(1u << tb_range);
-    sps.min_cbs_per_ctb_side = static_cast<uint8_t>(1u << cb_range);
-    sps.CtbLog2SizeY = static_cast<uint8_t>(ctb);
-    sps.CtbSizeY = static_cast<uint8_t>(1u << ctb);
-    sps.MaxTbLog2SizeY = static_cast<uint8_t>(min_tb + sps.log2_diff_max_min_luma_transform_block_size);
-    sps.log2_samples_in_min_tb = static_cast<uint8_t>(2 * min_tb);
-    sps.log2_min_tbs_in_min_cb = static_cast<uint8_t>(2 * (min_cb - min_tb));
-    sps.log2_motion_units_per_ctb_side = static_cast<uint8_t>(cb_range + 1);
+    sps.min_tbs_in_ctb = uint16_t(1u << 2 * tb_range);
+    sps.min_cbs_in_ctb = uint8_t(1u << 2 * cb_range);
+    sps.min_tbs_per_ctb_side = uint8_t(1u << tb_range);
+    sps.min_cbs_per_ctb_side = uint8_t(1u << cb_range);
+    sps.CtbLog2SizeY = uint8_t(ctb);
+    sps.CtbSizeY = uint8_t(1u << ctb);
+    sps.MaxTbLog2SizeY = uint8_t(min_tb + sps.log2_diff_max_min_luma_transform_block_size);
+    sps.log2_samples_in_min_tb = uint8_t(2 * min_tb);
+    sps.log2_min_tbs_in_min_cb = uint8_t(2 * (min_cb - min_tb));
+    sps.log2_motion_units_per_ctb_side = uint8_t(cb_range + 1);
     if (sps.pcm_enabled_flag) {
         const unsigned min_pcm = sps.Log2MinIpcmCbSizeY;
         const unsigned max_pcm = min_pcm + sps.log2_diff_max_min_pcm_luma_coding_block_size;
-        sps.MinIpcmCbSizeY = static_cast<uint8_t>(1u << min_pcm);
-        sps.MaxIpcmCbSizeY = static_cast<uint8_t>(1u << max_pcm);
+        sps.MinIpcmCbSizeY = uint8_t(1u << min_pcm);
+        sps.MaxIpcmCbSizeY = uint8_t(1u << max_pcm);
     }
 
     sps.cb_z_to_raster = z_to_raster(cb_range);
@@ -40,9 +40,8 @@ void derive_block_sizes(sps_t& sps) {
 
 void derive_picture_size(sps_t& sps) {
     const unsigned inside = sps.CtbSizeY - 1u;
-    sps.PicWidthInCtbsY = static_cast<uint16_t>((sps.pic_width_in_luma_samples + inside) >> sps.CtbLog2SizeY);
-    sps.PicHeightInCtbsY =
-        static_cast<uint16_t>((sps.pic_height_in_luma_samples + inside) >> sps.CtbLog2SizeY);
+    sps.PicWidthInCtbsY = uint16_t((sps.pic_width_in_luma_samples + inside) >> sps.CtbLog2SizeY);
+    sps.PicHeightInCtbsY = uint16_t((sps.pic_height_in_luma_samples + inside) >> sps.CtbLog2SizeY);
     sps.PicSizeInCtbsY = uint32_t{sps.PicWidthInCtbsY} * sps.PicHeightInCtbsY;
 }
 
@@ -50,46 +49,45 @@ void derive_picture_size(sps_t& sps) {
 void derive_for_hosts(sps_t& sps) {
     const unsigned ctb = sps.CtbLog2SizeY, size = sps.CtbSizeY;
     const unsigned min_cb = sps.MinCbLog2SizeY, min_tb = sps.MinTbLog2SizeY;
-    sps.MinCbSizeY = static_cast<uint8_t>(1u << min_cb);
-    sps.MinTbSizeY = static_cast<uint8_t>(1u << min_tb);
-    sps.MaxTbSizeY = static_cast<uint8_t>(1u << sps.MaxTbLog2SizeY);
+    sps.MinCbSizeY = uint8_t(1u << min_cb);
+    sps.MinTbSizeY = uint8_t(1u << min_tb);
+    sps.MaxTbSizeY = uint8_t(1u << sps.MaxTbLog2SizeY);
     if (sps.pcm_enabled_flag)
         sps.Log2MaxIpcmCbSizeY = sps.Log2MinIpcmCbSizeY + sps.log2_diff_max_min_pcm_luma_coding_block_size;
-    sps.log2_min_tbs_in_ctb = static_cast<uint8_t>(2 * (ctb - min_tb));
-    sps.log2_min_cbs_in_ctb = static_cast<uint8_t>(2 * (ctb - min_cb));
-    sps.log2_min_tbs_per_ctb_side = static_cast<uint8_t>(ctb - min_tb);
-    sps.motion_units_per_ctb_side = static_cast<uint8_t>(1u << sps.log2_motion_units_per_ctb_side);
-    sps.missing_columns = static_cast<uint8_t>(-sps.pic_width_in_luma_samples & (size - 1));
-    sps.missing_rows = static_cast<uint8_t>(-sps.pic_height_in_luma_samples & (size - 1));
+    sps.log2_min_tbs_in_ctb = uint8_t(2 * (ctb - min_tb));
+    sps.log2_min_cbs_in_ctb = uint8_t(2 * (ctb - min_cb));
+    sps.log2_min_tbs_per_ctb_side = uint8_t(ctb - min_tb);
+    sps.motion_units_per_ctb_side = uint8_t(1u << sps.log2_motion_units_per_ctb_side);
+    sps.missing_columns = uint8_t(-sps.pic_width_in_luma_samples & (size - 1));
+    sps.missing_rows = uint8_t(-sps.pic_height_in_luma_samples & (size - 1));
 
     sps.tb_corners = corner_blocks(ctb, min_tb, block_order::z_scan);
     sps.cb_corners = corner_blocks(ctb, min_cb, block_order::z_scan);
     sps.motion_corners = corner_blocks(ctb, min_cb - 1, block_order::raster);
     const unsigned luma_side = size / 8 + 1, chroma_side = luma_side / 2 + 1;
-    sps.grid_size = static_cast<uint8_t>(size / 8);
+    sps.grid_size = uint8_t(size / 8);
     if (sps.sample_adaptive_offset_enabled_flag) {
-        sps.sao_luma_line = static_cast<uint8_t>(size + 9);
-        sps.sao_chroma_line = static_cast<uint8_t>(size / 2 + 9);
+        sps.sao_luma_line = uint8_t(size + 9);
+        sps.sao_chroma_line = uint8_t(size / 2 + 9);
     }
-    sps.sao_lines = static_cast<uint16_t>(sps.sao_luma_line + 2 * sps.sao_chroma_line);
-    sps.luma_corners_per_side = static_cast<uint8_t>(luma_side);
-    sps.luma_corners = static_cast<uint8_t>(luma_side * luma_side);
-    sps.chroma_corners_per_side = static_cast<uint8_t>(chroma_side);
-    sps.chroma_corners = static_cast<uint8_t>(chroma_side * chroma_side);
+    sps.sao_lines = uint16_t(sps.sao_luma_line + 2 * sps.sao_chroma_line);
+    sps.luma_corners_per_side = uint8_t(luma_side);
+    sps.luma_corners = uint8_t(luma_side * luma_side);
+    sps.chroma_corners_per_side = uint8_t(chroma_side);
+    sps.chroma_corners = uint8_t(chroma_side * chroma_side);
 }
 
 // Sizes in CTBs of the tile columns or rows that share `total` CTBs (6.5.1).
 void complete_tile_sizes(std::span<uint16_t> sizes, bool uniform, uint32_t total) {
-    const auto count = static_cast<uint32_t>(sizes.size());
+    const auto count = uint32_t(sizes.size());
     if (count > total) throw_bitstream_error();
     if (uniform) {
-        for (uint32_t i = 0; i < count; ++i)
-            sizes[i] = static_cast<uint16_t>((i + 1) * total / count - i * total / count);
+        for (uint32_t i = 0; i < count; ++i) sizes[i] = uint16_t((i + 1) * total / count - i * total / count);
         return;
     }
     const uint32_t coded = std::accumulate(sizes.begin(), sizes.end() - 1, uint32_t{0});
     if (coded >= total) throw_bitstream_error();
-    sizes.back() = static_cast<uint16_t>(total - coded);
+    sizes.back() = uint16_t(total - coded);
 }
 
 } // namespace
@@ -106,7 +104,7 @@ void activate_pps(pps_t& pps, const sps_t& sps, const allocator_pair& memory) {
     if (pps.diff_cu_qp_delta_depth > sps.log2_diff_max_min_luma_coding_block_size ||
         pps.Log2ParMrgLevel > sps.CtbLog2SizeY || (pps.extension_tools && sps.profile_reserved_bits))
         throw_bitstream_error();
-    pps.qp_group_size = static_cast<uint8_t>(sps.CtbSizeY >> pps.diff_cu_qp_delta_depth);
+    pps.qp_group_size = uint8_t(sps.CtbSizeY >> pps.diff_cu_qp_delta_depth);
     pps.min_qp_group_depth = // for hosts
         sps.log2_diff_max_min_luma_coding_block_size - pps.diff_cu_qp_delta_depth;
 

@@ -24,7 +24,7 @@ public:
         assert(count <= 32);
         const uint64_t bits = peek() >> 1 >> (63 - count); // in two steps, because count may be 0
         position_ += count;
-        return static_cast<uint32_t>(bits);
+        return uint32_t(bits);
     }
 
     bool read_bit() { return read_bits(1) != 0; }
@@ -46,7 +46,7 @@ public:
 
     int32_t read_se() { // se(v) (9.2.2)
         const uint32_t code = read_ue();
-        const auto magnitude = static_cast<int32_t>((code >> 1) + (code & 1));
+        const auto magnitude = int32_t((code >> 1) + (code & 1));
         return code & 1 ? magnitude : -magnitude;
     }
 

@@ -16,8 +16,8 @@ constexpr auto scans = [] {
     for (unsigned log2_side = 0; log2_side < all.size(); ++log2_side)
         for (unsigned raster = 0; raster < 1u << 2 * log2_side; ++raster) {
             const unsigned z = z_index(raster & ((1u << log2_side) - 1), raster >> log2_side);
-            all[log2_side].to_raster[z] = static_cast<uint8_t>(raster);
-            all[log2_side].to_z[raster] = static_cast<uint8_t>(z);
+            all[log2_side].to_raster[z] = uint8_t(raster);
+            all[log2_side].to_z[raster] = uint8_t(z);
         }
     return all;
 }();
@@ -41,8 +41,8 @@ constexpr corner_tables corners = [] {
                     const unsigned y = (8 * (corner / side) - (k < 2)) & inside;
                     const unsigned column = x >> block_log2, row = y >> block_log2;
                     auto& tables = all.table[ctb_log2 - 4][block_log2 - 2];
-                    tables[0][corner][k] = static_cast<uint8_t>(z_index(column, row));
-                    tables[1][corner][k] = static_cast<uint8_t>(row << log2_side | column);
+                    tables[0][corner][k] = uint8_t(z_index(column, row));
+                    tables[1][corner][k] = uint8_t(row << log2_side | column);
                 }
         }
     return all;

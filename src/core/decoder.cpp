@@ -162,7 +162,7 @@ uint32_t decoder_c::decode(const uint8_t* data, size_t size, uint32_t& status) {
         --taken;
         --stream_position_;
     }
-    return static_cast<uint32_t>(taken);
+    return uint32_t(taken);
 }
 
 uint32_t decoder_c::end_stream(uint32_t& status) {

@@ -30,7 +30,7 @@ public:
     void flush(bool discard) override;
     uint32_t decode(const uint8_t* data, size_t size, uint32_t& status) override;
     void set_started(bool started) override { started_ = started; }
-    void set_skip_mode(uint32_t mode) override { skip_mode_ = static_cast<uint8_t>(mode); }
+    void set_skip_mode(uint32_t mode) override { skip_mode_ = uint8_t(mode); }
     void set_temporal_layers(int layers) override { temporal_layers_ = layers; }
     bool add_user_data(user_data_kind kind, std::span<const uint8_t> data) override;
     SharedThreadPool* get_thread_pool() const override;

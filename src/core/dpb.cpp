@@ -65,7 +65,7 @@ picture_ref dpb_c::acquire_picture(decoder_c& decoder) {
             if (bool(picture->tree) == has_buffers && picture->acquire()) return picture_ref(picture.get());
     // One that will be skipped takes no room.
     if (pool_.size() >= (memory_is_short_ ? max_pictures : pool_size_)) return nullptr;
-    pool_.push_back(make_object<picture_c>(memory_, decoder, static_cast<uint8_t>(pool_.size())));
+    pool_.push_back(make_object<picture_c>(memory_, decoder, uint8_t(pool_.size())));
     pool_.back()->acquire();
     return picture_ref(pool_.back().get());
 }
@@ -105,21 +105,21 @@ void dpb_c::apply_reference_set(picture_c* picture, uint32_t decode_number) {
 void dpb_c::choose_references(picture_c& picture) {
     int16_t lost = 0;
     const auto find = [&](int32_t delta, uint32_t mask, bool long_term) -> reference_picture {
-        const uint32_t poc = static_cast<uint32_t>(picture.poc) + static_cast<uint32_t>(delta);
+        const uint32_t poc = uint32_t(picture.poc) + uint32_t(delta);
         // Of a lost picture with unknown MSBs, the latest that it can have been.
-        const auto lost_poc = static_cast<int32_t>(picture.poc - ((picture.poc - poc) & mask));
+        const auto lost_poc = int32_t(picture.poc - ((picture.poc - poc) & mask));
         picture_c* nearest = nullptr;
         for (auto entry = references_.rbegin(); entry != references_.rend(); ++entry) {
             picture_c* const kept = entry->picture.get();
             if (!kept || !kept->has_format_of(picture)) continue;
-            if (((static_cast<uint32_t>(kept->poc) ^ poc) & mask) == 0) {
+            if (((uint32_t(kept->poc) ^ poc) & mask) == 0) {
                 entry->named = true;
                 return {kept, kept->poc, kept->pool_index, long_term};
             }
             if (!nearest || is_nearer(kept->poc, nearest->poc, lost_poc)) nearest = kept;
         }
         // The filter treats it as the picture that it stands for.
-        return {nearest, lost_poc, static_cast<int16_t>(max_pictures + lost++), long_term};
+        return {nearest, lost_poc, int16_t(max_pictures + lost++), long_term};
     };
 
     reference_list before, after, long_term;

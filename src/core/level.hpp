@@ -1,3 +1,4 @@
+// What the levels of H.265 allow (A.4).
 #pragma once
 
 #include <cstdint>

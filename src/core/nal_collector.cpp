@@ -50,7 +50,7 @@ size_t nal_collector_t::collect(std::span<const uint8_t> bytes) {
         keep_until(at - 1);
         kept = at;
         if (byte == 3) { // emulation_prevention_three_byte
-            if (in_unit_ && !ignoring_) dropped_.push_back(static_cast<uint32_t>(size_ + dropped_.size()));
+            if (in_unit_ && !ignoring_) dropped_.push_back(uint32_t(size_ + dropped_.size()));
         } else if (in_unit_) {
             finish_unit();
             return at;

@@ -52,12 +52,12 @@ public:
         entry->activated = 0;
         entry->use_count = 1;
         if (Set* before = current_[id]) release(*before);
-        last_id_ = static_cast<uint8_t>(id);
+        last_id_ = uint8_t(id);
         return current_[id] = entry;
     }
 
     // The current set for `id` has been received once more.
-    void repeat(unsigned id) { last_id_ = static_cast<uint8_t>(id); }
+    void repeat(unsigned id) { last_id_ = uint8_t(id); }
 
     // Takes the id of the set received last out of use.
     void drop_last_stored() {

@@ -13,9 +13,9 @@ namespace dec_hevc_core {
 namespace {
 
 bool parse_profile(profile_tier_level_entry_t& entry, bit_reader& reader) {
-    entry.profile_space = static_cast<uint8_t>(reader.read_bits(2));
+    entry.profile_space = uint8_t(reader.read_bits(2));
     entry.tier_flag = reader.read_bit();
-    entry.profile_idc = static_cast<uint8_t>(reader.read_bits(5));
+    entry.profile_idc = uint8_t(reader.read_bits(5));
     entry.profile_compatibility_flags = reader.read_bits(32);
     entry.progressive_source_flag = reader.read_bit();
     entry.interlaced_source_flag = reader.read_bit();
@@ -28,7 +28,7 @@ bool parse_profile(profile_tier_level_entry_t& entry, bit_reader& reader) {
 
 bool parse_profile_tier_level(profile_tier_level_t& ptl, unsigned sub_layers, bit_reader& reader) {
     const bool reserved_bits = parse_profile(ptl.general, reader);
-    ptl.general.level_idc = static_cast<uint8_t>(reader.read_bits(8));
+    ptl.general.level_idc = uint8_t(reader.read_bits(8));
 
     const unsigned lower = sub_layers - 1;
     for (unsigned i = 0; i < lower; ++i) {
@@ -38,8 +38,7 @@ bool parse_profile_tier_level(profile_tier_level_t& ptl, unsigned sub_layers, bi
     if (lower) reader.read_bits(2 * (8 - lower)); // reserved_zero_2bits
     for (unsigned i = 0; i < lower; ++i) {
         if (ptl.sub_layer_profile_present_flag[i]) parse_profile(ptl.sub_layer[i], reader);
-        if (ptl.sub_layer_level_present_flag[i])
-            ptl.sub_layer[i].level_idc = static_cast<uint8_t>(reader.read_bits(8));
+        if (ptl.sub_layer_level_present_flag[i]) ptl.sub_layer[i].level_idc = uint8_t(reader.read_bits(8));
     }
     return reserved_bits;
 }
@@ -49,13 +48,13 @@ uint8_t parse_sub_layer_ordering(const sub_layer_ordering& out, bool each_layer,
     const unsigned top = sub_layers - 1;
     unsigned limited = 0;
     for (unsigned i = each_layer ? 0 : top; i <= top; ++i) {
-        out.max_dec_pic_buffering[i] = static_cast<uint8_t>(reader.read_ue(254) + 1);
-        out.max_num_reorder_pics[i] = static_cast<uint8_t>(reader.read_ue(255));
+        out.max_dec_pic_buffering[i] = uint8_t(reader.read_ue(254) + 1);
+        out.max_num_reorder_pics[i] = uint8_t(reader.read_ue(255));
         const uint32_t plus1 = reader.read_ue();
         out.max_latency_increase[i] = plus1 ? plus1 - 1 : 0;
         limited |= (plus1 != 0) << i;
     }
-    if (each_layer) return static_cast<uint8_t>(limited);
+    if (each_layer) return uint8_t(limited);
     std::fill_n(out.max_dec_pic_buffering.begin(), top, out.max_dec_pic_buffering[top]);
     std::fill_n(out.max_num_reorder_pics.begin(), top, out.max_num_reorder_pics[top]);
     std::fill_n(out.max_latency_increase.begin(), top, out.max_latency_increase[top]);
@@ -74,11 +73,11 @@ void parse_common_hrd(hrd_parameters_t& hrd, bit_reader& reader) {
     hrd.sub_pic_hrd_params_present_flag = 0;
     if (!hrd.nal_hrd_parameters_present_flag && !hrd.vcl_hrd_parameters_present_flag) return;
 
-    const auto length = [&reader] { return static_cast<uint8_t>(reader.read_bits(5) + 1); };
-    const auto scale = [&reader] { return static_cast<uint8_t>(reader.read_bits(4)); };
+    const auto length = [&reader] { return uint8_t(reader.read_bits(5) + 1); };
+    const auto scale = [&reader] { return uint8_t(reader.read_bits(4)); };
     hrd.sub_pic_hrd_params_present_flag = reader.read_bit();
     if (hrd.sub_pic_hrd_params_present_flag) {
-        hrd.tick_divisor = static_cast<uint16_t>(reader.read_bits(8) + 2);
+        hrd.tick_divisor = uint16_t(reader.read_bits(8) + 2);
         hrd.du_cpb_removal_delay_increment_length = length();
         hrd.sub_pic_cpb_params_in_pic_timing_sei_flag = reader.read_bit();
         hrd.dpb_output_delay_du_length = length();
@@ -121,32 +120,32 @@ void parse_hrd_parameters(hrd_parameters_t& hrd, bool common, unsigned sub_layer
         hrd.elemental_duration_in_tc[i] = 1;
         hrd.low_delay_hrd_flag[i] = 0;
         if (hrd.fixed_pic_rate_within_cvs_flag[i])
-            hrd.elemental_duration_in_tc[i] = static_cast<uint16_t>(reader.read_ue(2047) + 1);
+            hrd.elemental_duration_in_tc[i] = uint16_t(reader.read_ue(2047) + 1);
         else
             hrd.low_delay_hrd_flag[i] = reader.read_bit();
-        hrd.CpbCnt[i] = hrd.low_delay_hrd_flag[i] ? 1 : static_cast<uint8_t>(reader.read_ue(31) + 1);
+        hrd.CpbCnt[i] = hrd.low_delay_hrd_flag[i] ? 1 : uint8_t(reader.read_ue(31) + 1);
         if (hrd.nal_hrd_parameters_present_flag) parse_sub_layer_hrd(hrd, i, 0, reader);
         if (hrd.vcl_hrd_parameters_present_flag) parse_sub_layer_hrd(hrd, i, 1, reader);
     }
 }
 
 void parse_vui_parameters(vui_parameters_t& vui, unsigned sub_layers, bit_reader& reader) {
-    const auto byte = [&reader] { return static_cast<uint8_t>(reader.read_bits(8)); };
-    const auto low_byte = [&reader] { return static_cast<uint8_t>(reader.read_ue()); };
+    const auto byte = [&reader] { return uint8_t(reader.read_bits(8)); };
+    const auto low_byte = [&reader] { return uint8_t(reader.read_ue()); };
 
     vui.aspect_ratio_info_present_flag = reader.read_bit();
     if (vui.aspect_ratio_info_present_flag) {
         vui.aspect_ratio_idc = byte();
         if (vui.aspect_ratio_idc == 255) { // EXTENDED_SAR
-            vui.sar_width = static_cast<uint16_t>(reader.read_bits(16));
-            vui.sar_height = static_cast<uint16_t>(reader.read_bits(16));
+            vui.sar_width = uint16_t(reader.read_bits(16));
+            vui.sar_height = uint16_t(reader.read_bits(16));
         }
     }
     vui.overscan_info_present_flag = reader.read_bit();
     if (vui.overscan_info_present_flag) vui.overscan_appropriate_flag = reader.read_bit();
     vui.video_signal_type_present_flag = reader.read_bit();
     if (vui.video_signal_type_present_flag) {
-        vui.video_format = static_cast<uint8_t>(reader.read_bits(3));
+        vui.video_format = uint8_t(reader.read_bits(3));
         vui.video_full_range_flag = reader.read_bit();
         vui.colour_description_present_flag = reader.read_bit();
         if (vui.colour_description_present_flag) {
@@ -157,8 +156,8 @@ void parse_vui_parameters(vui_parameters_t& vui, unsigned sub_layers, bit_reader
     }
     vui.chroma_loc_info_present_flag = reader.read_bit();
     if (vui.chroma_loc_info_present_flag) {
-        vui.chroma_sample_loc_type_top_field = static_cast<uint16_t>(reader.read_ue());
-        vui.chroma_sample_loc_type_bottom_field = static_cast<uint16_t>(reader.read_ue());
+        vui.chroma_sample_loc_type_top_field = uint16_t(reader.read_ue());
+        vui.chroma_sample_loc_type_bottom_field = uint16_t(reader.read_ue());
     }
     vui.neutral_chroma_indication_flag = reader.read_bit();
     vui.field_seq_flag = reader.read_bit();
@@ -177,7 +176,7 @@ void parse_vui_parameters(vui_parameters_t& vui, unsigned sub_layers, bit_reader
         vui.vui_time_scale = reader.read_bits(32);
         vui.vui_poc_proportional_to_timing_flag = reader.read_bit();
         if (vui.vui_poc_proportional_to_timing_flag)
-            vui.vui_num_ticks_poc_diff_one = static_cast<uint16_t>(reader.read_ue() + 1);
+            vui.vui_num_ticks_poc_diff_one = uint16_t(reader.read_ue() + 1);
         vui.vui_hrd_parameters_present_flag = reader.read_bit();
         if (vui.vui_hrd_parameters_present_flag) parse_hrd_parameters(vui.hrd, true, sub_layers, reader);
     }
@@ -249,12 +248,12 @@ void parse_coefficients(scaling_list_t& lists, unsigned size_id, unsigned matrix
     int32_t next = 8;
     if (size_id > 1) {
         next = reader.read_se(-7, 247) + 8; // scaling_list_dc_coef_minus8
-        lists.dc[size_id][matrix_id] = static_cast<uint8_t>(next);
+        lists.dc[size_id][matrix_id] = uint8_t(next);
     }
     const std::span<const uint8_t> scan = size_id ? std::span<const uint8_t>(scan_8x8) : scan_4x4;
     for (const uint8_t position : scan) {
         next += reader.read_se(-128, 127); // scaling_list_delta_coef
-        lists.list[size_id][matrix_id][position] = static_cast<uint8_t>(next);
+        lists.list[size_id][matrix_id][position] = uint8_t(next);
     }
 }
 
@@ -299,8 +298,8 @@ void add_entry(st_ref_pic_set_t& set, int32_t delta_poc, bool used) {
 // Every picture of `from`, and `from`'s own picture, moved by a common distance (7-61, 7-62).
 void predict(st_ref_pic_set_t& set, const st_ref_pic_set_t& from, bit_reader& reader) {
     set.delta_rps_sign = reader.read_bit();
-    const auto distance = static_cast<int32_t>(reader.read_ue(max_delta_minus1) + 1);
-    set.abs_delta_rps = static_cast<uint8_t>(distance);
+    const auto distance = int32_t(reader.read_ue(max_delta_minus1) + 1);
+    set.abs_delta_rps = uint8_t(distance);
     const int32_t delta_rps = set.delta_rps_sign ? -distance : distance;
 
     struct entry {
@@ -322,8 +321,8 @@ void predict(st_ref_pic_set_t& set, const st_ref_pic_set_t& from, bit_reader& re
     const auto positive = std::find_if(entries, end, [](const entry& e) { return e.delta_poc > 0; });
     std::reverse(entries, positive);
     for (auto e = entries; e != end; ++e) add_entry(set, e->delta_poc, e->used);
-    set.NumNegativePics = static_cast<uint8_t>(positive - entries);
-    set.NumPositivePics = static_cast<uint8_t>(end - positive);
+    set.NumNegativePics = uint8_t(positive - entries);
+    set.NumPositivePics = uint8_t(end - positive);
 }
 
 } // namespace
@@ -336,16 +335,16 @@ void parse_st_ref_pic_set(st_ref_pic_set_t& set, std::span<const st_ref_pic_set_
         const uint32_t delta_idx = in_slice_header ? reader.read_ue(index - 1) + 1 : 1;
         return predict(set, sps_sets[index - delta_idx], reader);
     }
-    set.NumNegativePics = static_cast<uint8_t>(reader.read_ue(max_entries));
-    set.NumPositivePics = static_cast<uint8_t>(reader.read_ue(max_entries));
+    set.NumNegativePics = uint8_t(reader.read_ue(max_entries));
+    set.NumPositivePics = uint8_t(reader.read_ue(max_entries));
     int32_t delta_poc = 0;
     for (unsigned i = 0; i < set.NumNegativePics; ++i) {
-        delta_poc -= static_cast<int32_t>(reader.read_ue(max_delta_minus1) + 1); // delta_poc_s0_minus1
+        delta_poc -= int32_t(reader.read_ue(max_delta_minus1) + 1); // delta_poc_s0_minus1
         add_entry(set, delta_poc, reader.read_bit());
     }
     delta_poc = 0;
     for (unsigned i = 0; i < set.NumPositivePics; ++i) {
-        delta_poc += static_cast<int32_t>(reader.read_ue(max_delta_minus1) + 1); // delta_poc_s1_minus1
+        delta_poc += int32_t(reader.read_ue(max_delta_minus1) + 1); // delta_poc_s1_minus1
         add_entry(set, delta_poc, reader.read_bit());
     }
 }

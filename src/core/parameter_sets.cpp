@@ -56,25 +56,25 @@ void read_timing(vps_t& vps, unsigned layer_sets, bit_reader& reader) {
     vps.vps_time_scale = reader.read_bits(32);
     vps.vps_poc_proportional_to_timing_flag = reader.read_bit();
     if (vps.vps_poc_proportional_to_timing_flag)
-        vps.vps_num_ticks_poc_diff_one_minus1 = static_cast<uint8_t>(reader.read_ue());
+        vps.vps_num_ticks_poc_diff_one_minus1 = uint8_t(reader.read_ue());
 
     const uint32_t structures = reader.read_ue(layer_sets);
-    vps.vps_num_hrd_parameters = static_cast<uint8_t>(structures);
+    vps.vps_num_hrd_parameters = uint8_t(structures);
     // Nothing of them is kept, but a structure without the common part is read by that of the one before.
     hrd_parameters_t hrd{};
     for (uint32_t i = 0; i < structures; ++i) {
-        vps.hrd_layer_set_idx[i] = static_cast<uint8_t>(reader.read_ue());
+        vps.hrd_layer_set_idx[i] = uint8_t(reader.read_ue());
         vps.cprms_present_flag[i] = i == 0 || reader.read_bit();
         parse_hrd_parameters(hrd, vps.cprms_present_flag[i], vps.vps_max_sub_layers, reader);
     }
 }
 
 void read_vps(vps_t& vps, bit_reader& reader) {
-    vps.vps_video_parameter_set_id = static_cast<uint8_t>(reader.read_bits(4));
-    vps.vps_reserved_three_2bits = static_cast<uint8_t>(reader.read_bits(2));
-    vps.vps_reserved_zero_6bits = static_cast<uint8_t>(reader.read_bits(6));
+    vps.vps_video_parameter_set_id = uint8_t(reader.read_bits(4));
+    vps.vps_reserved_three_2bits = uint8_t(reader.read_bits(2));
+    vps.vps_reserved_zero_6bits = uint8_t(reader.read_bits(6));
     require(vps.vps_reserved_three_2bits == 3);
-    vps.vps_max_sub_layers = static_cast<uint8_t>(reader.read_bits(3) + 1);
+    vps.vps_max_sub_layers = uint8_t(reader.read_bits(3) + 1);
     require(vps.vps_max_sub_layers <= 7);
     vps.vps_temporal_id_nesting_flag = reader.read_bit();
     require(reader.read_bits(16) == 0xFFFF); // vps_reserved_0xffff_16bits
@@ -85,9 +85,9 @@ void read_vps(vps_t& vps, bit_reader& reader) {
         {vps.vps_max_dec_pic_buffering, vps.vps_max_num_reorder_pics, vps.vps_max_latency_increase},
         vps.vps_sub_layer_ordering_info_present_flag, vps.vps_max_sub_layers, reader);
 
-    vps.vps_max_layer_id = static_cast<uint8_t>(reader.read_bits(6));
+    vps.vps_max_layer_id = uint8_t(reader.read_bits(6));
     const uint32_t layer_sets = reader.read_ue(1023) + 1;
-    vps.vps_num_layer_sets = static_cast<uint8_t>(layer_sets);
+    vps.vps_num_layer_sets = uint8_t(layer_sets);
     read_layer_sets(vps, layer_sets, reader);
 
     vps.vps_timing_info_present_flag = reader.read_bit();
@@ -108,15 +108,15 @@ bool parse_vps(parameter_set_store_t<vps_t>& store, bit_reader& reader) {
 namespace {
 
 void read_picture_format(sps_t& sps, bit_reader& reader) {
-    sps.chroma_format_idc = static_cast<uint8_t>(reader.read_ue(3));
+    sps.chroma_format_idc = uint8_t(reader.read_ue(3));
     if (sps.chroma_format_idc == 3) sps.separate_colour_plane_flag = reader.read_bit();
-    sps.pic_width_in_luma_samples = static_cast<uint16_t>(reader.read_ue(32768));
-    sps.pic_height_in_luma_samples = static_cast<uint16_t>(reader.read_ue(32768));
+    sps.pic_width_in_luma_samples = uint16_t(reader.read_ue(32768));
+    sps.pic_height_in_luma_samples = uint16_t(reader.read_ue(32768));
     require(sps.pic_width_in_luma_samples != 0 && sps.pic_height_in_luma_samples != 0);
 
     sps.conformance_window_flag = reader.read_bit();
     if (sps.conformance_window_flag) {
-        const auto offset = [&reader] { return static_cast<uint16_t>(reader.read_ue(UINT16_MAX)); };
+        const auto offset = [&reader] { return uint16_t(reader.read_ue(UINT16_MAX)); };
         sps.conf_win_left_offset = offset();
         sps.conf_win_right_offset = offset();
         sps.conf_win_top_offset = offset();
@@ -128,8 +128,8 @@ void read_picture_format(sps_t& sps, bit_reader& reader) {
             unit_y * (sps.conf_win_top_offset + sps.conf_win_bottom_offset) < sps.pic_height_in_luma_samples);
     }
 
-    sps.QpBdOffsetY = static_cast<uint8_t>(6 * reader.read_ue(8));
-    sps.QpBdOffsetC = static_cast<uint8_t>(6 * reader.read_ue(8));
+    sps.QpBdOffsetY = uint8_t(6 * reader.read_ue(8));
+    sps.QpBdOffsetC = uint8_t(6 * reader.read_ue(8));
     sps.BitDepthY = 8 + sps.QpBdOffsetY / 6;
     sps.BitDepthC = 8 + sps.QpBdOffsetC / 6;
 }
@@ -142,37 +142,36 @@ void read_block_sizes(sps_t& sps, bit_reader& reader) {
     const uint32_t inside_cb = (1u << min_cb) - 1;
     require((sps.pic_width_in_luma_samples & inside_cb) == 0 &&
             (sps.pic_height_in_luma_samples & inside_cb) == 0);
-    sps.MinCbLog2SizeY = static_cast<uint8_t>(min_cb);
-    sps.log2_diff_max_min_luma_coding_block_size = static_cast<uint8_t>(cb_range);
-    sps.MinTbLog2SizeY = static_cast<uint8_t>(min_tb);
-    sps.log2_diff_max_min_luma_transform_block_size = static_cast<uint8_t>(tb_range);
-    sps.max_transform_hierarchy_depth_inter = static_cast<uint8_t>(reader.read_ue(255));
-    sps.max_transform_hierarchy_depth_intra = static_cast<uint8_t>(reader.read_ue(255));
+    sps.MinCbLog2SizeY = uint8_t(min_cb);
+    sps.log2_diff_max_min_luma_coding_block_size = uint8_t(cb_range);
+    sps.MinTbLog2SizeY = uint8_t(min_tb);
+    sps.log2_diff_max_min_luma_transform_block_size = uint8_t(tb_range);
+    sps.max_transform_hierarchy_depth_inter = uint8_t(reader.read_ue(255));
+    sps.max_transform_hierarchy_depth_intra = uint8_t(reader.read_ue(255));
 }
 
 void read_pcm(sps_t& sps, bit_reader& reader) {
-    sps.PcmBitDepthY = static_cast<uint8_t>(reader.read_bits(4) + 1);
-    sps.PcmBitDepthC = static_cast<uint8_t>(reader.read_bits(4) + 1);
+    sps.PcmBitDepthY = uint8_t(reader.read_bits(4) + 1);
+    sps.PcmBitDepthC = uint8_t(reader.read_bits(4) + 1);
     require(sps.PcmBitDepthY <= sps.BitDepthY && sps.PcmBitDepthC <= sps.BitDepthC);
     const uint32_t smallest = reader.read_ue(2) + 3, range = reader.read_ue(2);
     const uint32_t ctb = sps.MinCbLog2SizeY + sps.log2_diff_max_min_luma_coding_block_size;
     require(smallest >= std::min<uint32_t>(sps.MinCbLog2SizeY, 5) && smallest + range <= std::min(ctb, 5u));
-    sps.Log2MinIpcmCbSizeY = static_cast<uint8_t>(smallest);
-    sps.log2_diff_max_min_pcm_luma_coding_block_size = static_cast<uint8_t>(range);
+    sps.Log2MinIpcmCbSizeY = uint8_t(smallest);
+    sps.log2_diff_max_min_pcm_luma_coding_block_size = uint8_t(range);
     sps.pcm_loop_filter_disabled_flag = reader.read_bit();
 }
 
 void read_reference_sets(sps_t& sps, bit_reader& reader) {
-    sps.num_short_term_ref_pic_sets = static_cast<uint8_t>(reader.read_ue(64));
+    sps.num_short_term_ref_pic_sets = uint8_t(reader.read_ue(64));
     const std::span<st_ref_pic_set_t> sets(sps.st_ref_pic_set, sps.num_short_term_ref_pic_sets);
     for (unsigned i = 0; i < sets.size(); ++i) parse_st_ref_pic_set(sets[i], sets, i, reader);
 
     sps.long_term_ref_pics_present_flag = reader.read_bit();
     if (!sps.long_term_ref_pics_present_flag) return;
-    sps.num_long_term_ref_pics_sps = static_cast<uint8_t>(reader.read_ue(32));
+    sps.num_long_term_ref_pics_sps = uint8_t(reader.read_ue(32));
     for (unsigned i = 0; i < sps.num_long_term_ref_pics_sps; ++i) {
-        sps.lt_ref_pic_poc_lsb_sps[i] =
-            static_cast<uint16_t>(reader.read_bits(sps.log2_max_pic_order_cnt_lsb));
+        sps.lt_ref_pic_poc_lsb_sps[i] = uint16_t(reader.read_bits(sps.log2_max_pic_order_cnt_lsb));
         sps.used_by_curr_pic_lt_sps_flag[i] = reader.read_bit();
     }
 }
@@ -197,16 +196,16 @@ bool asks_for_tools(bit_reader reader, idle_extension range, idle_extension scre
 }
 
 void read_sps(sps_t& sps, bit_reader& reader) {
-    sps.sps_video_parameter_set_id = static_cast<uint8_t>(reader.read_bits(4));
-    sps.sps_max_sub_layers = static_cast<uint8_t>(reader.read_bits(3) + 1);
+    sps.sps_video_parameter_set_id = uint8_t(reader.read_bits(4));
+    sps.sps_max_sub_layers = uint8_t(reader.read_bits(3) + 1);
     require(sps.sps_max_sub_layers <= 7);
     sps.sps_temporal_id_nesting_flag = reader.read_bit();
     sps.profile_reserved_bits =
         parse_profile_tier_level(sps.profile_tier_level, sps.sps_max_sub_layers, reader);
-    sps.sps_seq_parameter_set_id = static_cast<uint8_t>(reader.read_ue(15));
+    sps.sps_seq_parameter_set_id = uint8_t(reader.read_ue(15));
 
     read_picture_format(sps, reader);
-    sps.log2_max_pic_order_cnt_lsb = static_cast<uint8_t>(reader.read_ue(12) + 4);
+    sps.log2_max_pic_order_cnt_lsb = uint8_t(reader.read_ue(12) + 4);
     sps.sps_sub_layer_ordering_info_present_flag = reader.read_bit();
     sps.latency_limited_layers = parse_sub_layer_ordering(
         {sps.sps_max_dec_pic_buffering, sps.sps_max_num_reorder_pics, sps.sps_max_latency_increase},
@@ -252,11 +251,11 @@ bool parse_sps(parameter_set_store_t<sps_t>& store, bit_reader& reader) {
 namespace {
 
 void read_tiles(pps_t& pps, bit_reader& reader) {
-    pps.num_tile_columns = static_cast<uint8_t>(reader.read_ue(19) + 1);
-    pps.num_tile_rows = static_cast<uint8_t>(reader.read_ue(21) + 1);
+    pps.num_tile_columns = uint8_t(reader.read_ue(19) + 1);
+    pps.num_tile_rows = uint8_t(reader.read_ue(21) + 1);
     pps.uniform_spacing_flag = reader.read_bit();
     if (!pps.uniform_spacing_flag) {
-        const auto size = [&reader] { return static_cast<uint16_t>(reader.read_ue(UINT16_MAX - 1) + 1); };
+        const auto size = [&reader] { return uint16_t(reader.read_ue(UINT16_MAX - 1) + 1); };
         for (unsigned i = 0; i + 1 < pps.num_tile_columns; ++i) pps.column_width[i] = size();
         for (unsigned i = 0; i + 1 < pps.num_tile_rows; ++i) pps.row_height[i] = size();
     }
@@ -267,27 +266,27 @@ void read_deblocking_control(pps_t& pps, bit_reader& reader) {
     pps.deblocking_filter_override_enabled_flag = reader.read_bit();
     pps.pps_deblocking_filter_disabled_flag = reader.read_bit();
     if (pps.pps_deblocking_filter_disabled_flag) return;
-    pps.pps_beta_offset = static_cast<int8_t>(2 * reader.read_se(-6, 6));
-    pps.pps_tc_offset = static_cast<int8_t>(2 * reader.read_se(-6, 6));
+    pps.pps_beta_offset = int8_t(2 * reader.read_se(-6, 6));
+    pps.pps_tc_offset = int8_t(2 * reader.read_se(-6, 6));
 }
 
 void read_pps(pps_t& pps, bit_reader& reader) {
-    pps.pps_pic_parameter_set_id = static_cast<uint8_t>(reader.read_ue(63));
-    pps.pps_seq_parameter_set_id = static_cast<uint8_t>(reader.read_ue(15));
+    pps.pps_pic_parameter_set_id = uint8_t(reader.read_ue(63));
+    pps.pps_seq_parameter_set_id = uint8_t(reader.read_ue(15));
     pps.dependent_slice_segments_enabled_flag = reader.read_bit();
     pps.output_flag_present_flag = reader.read_bit();
-    pps.num_extra_slice_header_bits = static_cast<uint8_t>(reader.read_bits(3));
+    pps.num_extra_slice_header_bits = uint8_t(reader.read_bits(3));
     pps.sign_data_hiding_enabled_flag = reader.read_bit();
     pps.cabac_init_present_flag = reader.read_bit();
-    pps.num_ref_idx_l0_default_active = static_cast<uint8_t>(reader.read_ue(14) + 1);
-    pps.num_ref_idx_l1_default_active = static_cast<uint8_t>(reader.read_ue(14) + 1);
-    pps.init_qp = static_cast<int8_t>(26 + reader.read_se(-(26 + 36), 25)); // QpBdOffsetY is 36 at most
+    pps.num_ref_idx_l0_default_active = uint8_t(reader.read_ue(14) + 1);
+    pps.num_ref_idx_l1_default_active = uint8_t(reader.read_ue(14) + 1);
+    pps.init_qp = int8_t(26 + reader.read_se(-(26 + 36), 25)); // QpBdOffsetY is 36 at most
     pps.constrained_intra_pred_flag = reader.read_bit();
     pps.transform_skip_enabled_flag = reader.read_bit();
     pps.cu_qp_delta_enabled_flag = reader.read_bit();
-    if (pps.cu_qp_delta_enabled_flag) pps.diff_cu_qp_delta_depth = static_cast<uint8_t>(reader.read_ue(3));
-    pps.pps_cb_qp_offset = static_cast<int8_t>(reader.read_se(-12, 12));
-    pps.pps_cr_qp_offset = static_cast<int8_t>(reader.read_se(-12, 12));
+    if (pps.cu_qp_delta_enabled_flag) pps.diff_cu_qp_delta_depth = uint8_t(reader.read_ue(3));
+    pps.pps_cb_qp_offset = int8_t(reader.read_se(-12, 12));
+    pps.pps_cr_qp_offset = int8_t(reader.read_se(-12, 12));
     pps.pps_slice_chroma_qp_offsets_present_flag = reader.read_bit();
     pps.weighted_pred_flag = reader.read_bit();
     pps.weighted_bipred_flag = reader.read_bit();
@@ -307,7 +306,7 @@ void read_pps(pps_t& pps, bit_reader& reader) {
         set_default_scaling_lists(pps.scaling_list);
 
     pps.lists_modification_present_flag = reader.read_bit();
-    pps.Log2ParMrgLevel = static_cast<uint8_t>(reader.read_ue(4) + 2);
+    pps.Log2ParMrgLevel = uint8_t(reader.read_ue(4) + 2);
     pps.slice_segment_header_extension_present_flag = reader.read_bit();
     pps.pps_extension_flag = reader.read_bit();
     // The ones are codes ue(v) of 0, the first of them only there with transform_skip_enabled_flag.

@@ -108,7 +108,7 @@ void picture_c::prepare(const slice_header_t& first, uint32_t number) {
     frame_info.vps = vps;
     for (unsigned c = 0; c < 3; ++c) {
         frame_info.plane[c] = reinterpret_cast<uint8_t*>(planes[c].origin);
-        frame_info.stride[c] = static_cast<uint32_t>(planes[c].stride * planes[c].sample_size());
+        frame_info.stride[c] = uint32_t(planes[c].stride * planes[c].sample_size());
     }
     frame_info.slice_segment_count = 0;
     frame_info.PicOrderCntVal = poc;
@@ -130,9 +130,9 @@ void picture_c::lay_out(const sps_t& s) {
         picture_plane& plane = planes[c];
         plane.width = s.pic_width_in_luma_samples >> shift_x;
         plane.height = s.pic_height_in_luma_samples >> shift_y;
-        plane.margin_x = static_cast<int>(round_up(margin >> shift_x, 16));
+        plane.margin_x = int(round_up(margin >> shift_x, 16));
         plane.margin_y = margin >> shift_y;
-        plane.stride = static_cast<ptrdiff_t>(round_up(plane.width + 2 * plane.margin_x, 16));
+        plane.stride = ptrdiff_t(round_up(plane.width + 2 * plane.margin_x, 16));
         plane.depth = c ? s.BitDepthC : s.BitDepthY;
 
         begin[c] = size + (plane.stride * plane.margin_y + plane.margin_x) * plane.sample_size();

@@ -69,7 +69,7 @@ public:
     bool add_segment(const slice_header_t& header, std::span<const uint8_t> data,
                      const substream_table& substreams);
 
-    uint32_t ctu_count() const { return static_cast<uint32_t>(ctus_.size()); }
+    uint32_t ctu_count() const { return uint32_t(ctus_.size()); }
     bool reached(uint32_t ctb_address, ctu_state state) const { return ctus_[ctb_address].reached(state); }
     // Tells all who wait for the CTU.
     void advance(uint32_t ctb_address, ctu_state state);

@@ -1,3 +1,4 @@
+// How the samples of a picture lie in memory, and how much room there is around them.
 #pragma once
 
 #include "dsp/inter/inter_predict.hpp"

@@ -1,3 +1,4 @@
+// How all but the picture buffer hold a picture.
 #pragma once
 
 #include <memory>

@@ -50,7 +50,7 @@ AT(vps_t, activated, 3436);
 AT(vps_t, use_count, 3440);
 
 // Inside vui_parameters_t.
-constexpr std::size_t hrd = offsetof(vui_parameters_t, hrd);
+constexpr size_t hrd = offsetof(vui_parameters_t, hrd);
 static_assert(hrd == 40);
 static_assert(sizeof(hrd_parameters_t) == 2240);
 AT(hrd_parameters_t, vcl_hrd_parameters_present_flag, 41 - hrd);

@@ -1,3 +1,4 @@
+// The order in which the levels of a block are coded.
 #pragma once
 
 #include <array>

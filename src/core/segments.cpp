@@ -28,7 +28,7 @@ bool Segment::assign(const slice_header_t& parsed, std::span<const uint8_t> byte
 }
 
 std::span<const uint8_t> Segment::substream(uint32_t k) const {
-    const auto last = static_cast<uint32_t>(substreams_.size() - 1);
+    const auto last = uint32_t(substreams_.size() - 1);
     if (k > last) throw_bitstream_error();
     const size_t begin = substreams_[k], end = k < last ? substreams_[k + 1] : data_size_;
     if (begin > end || end > data_size_) throw_bitstream_error();
@@ -83,7 +83,7 @@ bool Segments::holds(const slice_header_t& header, std::span<const uint8_t> data
 }
 
 void Segments::prepare(const Tiles& tiles) {
-    const auto end_of_picture = static_cast<uint32_t>(tiles.regions.region_of.size());
+    const auto end_of_picture = uint32_t(tiles.regions.region_of.size());
     by_segment.region_of.clear(); // and stay empty where there is no memory to decode the picture
     by_segment.starts.clear();
     by_slice.starts.clear();
@@ -94,11 +94,11 @@ void Segments::prepare(const Tiles& tiles) {
         by_segment.starts.push_back(header.slice_segment_address);
         if (!header.dependent_slice_segment_flag) {
             by_slice.starts.push_back(header.slice_segment_address);
-            first_segment_of_slice.push_back(static_cast<uint16_t>(i));
+            first_segment_of_slice.push_back(uint16_t(i));
         }
-        slice_of_segment.push_back(static_cast<uint16_t>(by_slice.count() - 1));
+        slice_of_segment.push_back(uint16_t(by_slice.count() - 1));
     }
-    first_segment_of_slice.push_back(static_cast<uint16_t>(count_));
+    first_segment_of_slice.push_back(uint16_t(count_));
 
     for (Breakdown* regions : {&by_segment, &by_slice}) {
         regions->ends.assign(regions->starts.begin() + (count_ != 0), regions->starts.end());
@@ -107,7 +107,7 @@ void Segments::prepare(const Tiles& tiles) {
         for (uint32_t region = 0; region < regions->count(); ++region) {
             const uint32_t end = tiles.to_tile_scan(regions->ends[region]);
             for (uint32_t at = tiles.to_tile_scan(regions->starts[region]); at < end; ++at)
-                regions->region_of[tiles.to_raster(at)] = static_cast<uint16_t>(region);
+                regions->region_of[tiles.to_raster(at)] = uint16_t(region);
         }
     }
 }

@@ -29,7 +29,7 @@ public:
     // The bytes of substream k (9.3.1): the whole data without tiles and wavefronts. Throws a bitstream_error
     // when the segment has no such substream.
     std::span<const uint8_t> substream(uint32_t k) const;
-    uint32_t substream_count() const { return static_cast<uint32_t>(substreams_.size()); }
+    uint32_t substream_count() const { return uint32_t(substreams_.size()); }
     std::span<const uint8_t> data() const { return {data_.data(), data_size_}; }
 
     picture_c& picture;

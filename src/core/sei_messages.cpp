@@ -26,7 +26,7 @@ bool hevc_sei_messages_c::next_message(std::span<const uint8_t>& rbsp, message& 
     if (rbsp.size() < 2) return false;
     size_t type, size;
     if (!read_ff_coded(rbsp, type) || !read_ff_coded(rbsp, size) || size > rbsp.size()) return false;
-    out = {static_cast<uint32_t>(type), rbsp.first(size)};
+    out = {uint32_t(type), rbsp.first(size)};
     rbsp = rbsp.subspan(size);
     return true;
 }
@@ -42,7 +42,7 @@ const sei_message_record& hevc_sei_messages_c::append(const message& m) {
     }
     uint8_t* const payload = block_.data() + used_ + sizeof(sei_message_record);
     sei_message_record& record = record_at(used_);
-    record = {m.type, static_cast<uint32_t>(m.payload.size()), payload};
+    record = {m.type, uint32_t(m.payload.size()), payload};
     std::copy(m.payload.begin(), m.payload.end(), payload);
     used_ += length;
     ++count_;

@@ -74,7 +74,7 @@ struct slice_parser {
 
     void activate_sets() {
         parameter_sets& sets = context.sets;
-        const auto id = static_cast<uint8_t>(reader.read_ue(63));
+        const auto id = uint8_t(reader.read_ue(63));
         header.slice_pic_parameter_set_id = id;
         pps_t* own_pps = sets.pps.current(id);
         require(own_pps);
@@ -103,7 +103,7 @@ struct slice_parser {
     // Everything that dependent slice segments take over from the segment before.
     void read_slice() {
         reader.read_bits(pps->num_extra_slice_header_bits);
-        header.slice_type = static_cast<uint8_t>(reader.read_ue(2));
+        header.slice_type = uint8_t(reader.read_ue(2));
         header.pic_output_flag = !pps->output_flag_present_flag || reader.read_bit();
 
         header.own_set = {};
@@ -147,7 +147,7 @@ struct slice_parser {
 
     void read_picture_order_count() { // 8.3.1
         const int32_t max_lsb = 1 << sps->log2_max_pic_order_cnt_lsb;
-        const auto lsb = static_cast<int32_t>(reader.read_bits(sps->log2_max_pic_order_cnt_lsb));
+        const auto lsb = int32_t(reader.read_bits(sps->log2_max_pic_order_cnt_lsb));
         const int32_t prev_lsb = header.prev_tid0_poc & (max_lsb - 1);
         int64_t msb = int64_t{header.prev_tid0_poc} - prev_lsb;
         if (starts_sequence())
@@ -156,19 +156,19 @@ struct slice_parser {
             msb += max_lsb;
         else if (lsb > prev_lsb && lsb - prev_lsb > max_lsb / 2)
             msb -= max_lsb;
-        header.slice_pic_order_cnt_lsb = static_cast<uint32_t>(lsb);
-        header.PicOrderCntVal = static_cast<int32_t>(msb + lsb);
+        header.slice_pic_order_cnt_lsb = uint32_t(lsb);
+        header.PicOrderCntVal = int32_t(msb + lsb);
     }
 
     void read_short_term_set() {
         const std::span<const st_ref_pic_set_t> sets(sps->st_ref_pic_set, sps->num_short_term_ref_pic_sets);
         header.short_term_ref_pic_set_sps_flag = reader.read_bit();
         if (!header.short_term_ref_pic_set_sps_flag) {
-            parse_st_ref_pic_set(header.own_set, sets, static_cast<unsigned>(sets.size()), reader);
+            parse_st_ref_pic_set(header.own_set, sets, unsigned(sets.size()), reader);
             header.own_set.num_long_term_or_flags = 0;
             return;
         }
-        const st_ref_pic_set_t& chosen = sets[read_choice(reader, static_cast<uint32_t>(sets.size()))];
+        const st_ref_pic_set_t& chosen = sets[read_choice(reader, uint32_t(sets.size()))];
         if (sps->long_term_ref_pics_present_flag) {
             header.own_set = chosen;
             header.own_set.num_long_term_or_flags = 0;
@@ -203,14 +203,14 @@ struct slice_parser {
             // Modulo 2^32, as a hostile stream may name any distance.
             const uint32_t delta_poc = msb_present
                                            ? lsb - (msb_cycle << lsb_bits) - header.slice_pic_order_cnt_lsb
-                                           : lsb - static_cast<uint32_t>(header.PicOrderCntVal);
-            set.DeltaPoc[place] = static_cast<int32_t>(delta_poc);
+                                           : lsb - uint32_t(header.PicOrderCntVal);
+            set.DeltaPoc[place] = int32_t(delta_poc);
             set.delta_poc_msb_present_flag[place] = msb_present;
             header.delta_poc_msb_present_flag[place] = msb_present;
-            header.DeltaPocMsbCycleLt[place] = static_cast<uint16_t>(msb_cycle);
+            header.DeltaPocMsbCycleLt[place] = uint16_t(msb_cycle);
         }
-        set.num_long_term_or_flags = static_cast<uint8_t>(total);
-        set.num_entries = static_cast<uint8_t>(base + total);
+        set.num_long_term_or_flags = uint8_t(total);
+        set.num_entries = uint8_t(base + total);
     }
 
     void read_inter_prediction() {
@@ -221,7 +221,7 @@ struct slice_parser {
         active[1] = b ? pps->num_ref_idx_l1_default_active : 0;
         if (header.num_ref_idx_active_override_flag)
             for (unsigned list = 0; list <= unsigned{b}; ++list)
-                active[list] = static_cast<uint8_t>(reader.read_ue(15) + 1);
+                active[list] = uint8_t(reader.read_ue(15) + 1);
         read_list_modification(b);
 
         header.mvd_l1_zero_flag = b && reader.read_bit();
@@ -231,15 +231,15 @@ struct slice_parser {
         if (header.slice_temporal_mvp_enabled_flag) {
             if (b) header.collocated_from_l0_flag = reader.read_bit();
             const uint8_t count = active[!header.collocated_from_l0_flag];
-            if (count > 1) header.collocated_ref_idx = static_cast<uint8_t>(reader.read_ue(count - 1u));
+            if (count > 1) header.collocated_ref_idx = uint8_t(reader.read_ue(count - 1u));
         }
         if (b ? pps->weighted_bipred_flag : pps->weighted_pred_flag) read_weights();
-        header.MaxNumMergeCand = static_cast<uint8_t>(5 - reader.read_ue(4));
+        header.MaxNumMergeCand = uint8_t(5 - reader.read_ue(4));
     }
 
     void read_list_modification(bool b) {
         const st_ref_pic_set_t& set = *header.ref_pic_set;
-        const auto pictures = static_cast<uint32_t>( // NumPicTotalCurr (7-55)
+        const auto pictures = uint32_t( // NumPicTotalCurr (7-55)
             std::count_if(set.UsedByCurrPic, set.UsedByCurrPic + set.num_entries, std::identity()));
         const bool present = pps->lists_modification_present_flag && pictures > 1;
         for (unsigned list = 0; list < 2; ++list) {
@@ -247,13 +247,13 @@ struct slice_parser {
             const bool modified = present && (list == 0 || b) && reader.read_bit();
             header.ref_pic_list_modification_flag[list] = modified;
             for (unsigned i = 0; modified && i < header.num_ref_idx_active[list]; ++i)
-                header.list_entry[list][i] = static_cast<uint8_t>(read_choice(reader, pictures));
+                header.list_entry[list][i] = uint8_t(read_choice(reader, pictures));
         }
     }
 
     // pred_weight_table() (7.3.6.3)
     void read_weights() {
-        const auto luma_denom = static_cast<int>(reader.read_ue(7));
+        const auto luma_denom = int(reader.read_ue(7));
         const bool chroma = sps->chroma_format_idc != 0;
         const int chroma_denom = luma_denom + (chroma ? reader.read_se(-luma_denom, 7 - luma_denom) : 0);
         for (unsigned list = 0; list < 2; ++list) {
@@ -267,8 +267,8 @@ struct slice_parser {
             }
             for (auto& entry : entries) {
                 if (entry[0].weight_flag) {
-                    entry[0].weight += static_cast<int16_t>(reader.read_se(-128, 127));
-                    entry[0].offset = static_cast<int16_t>(reader.read_se(-128, 127) << (sps->BitDepthY - 8));
+                    entry[0].weight += int16_t(reader.read_se(-128, 127));
+                    entry[0].offset = int16_t(reader.read_se(-128, 127) << (sps->BitDepthY - 8));
                 }
                 if (entry[1].weight_flag)
                     for (unsigned c = 1; c < 3; ++c) read_chroma_weight(entry[c]);
@@ -279,28 +279,28 @@ struct slice_parser {
     static void set_default_weight(pred_weight_t& w, bool coded, int denom, int bit_depth) {
         const int shift = denom + 14 - bit_depth;
         w.offset = 0;
-        w.shift = static_cast<int16_t>(shift);
-        w.rounding = static_cast<int16_t>(shift ? 1 << (shift - 1) : 0);
-        w.weight = static_cast<int16_t>(1 << denom);
+        w.shift = int16_t(shift);
+        w.rounding = int16_t(shift ? 1 << (shift - 1) : 0);
+        w.weight = int16_t(1 << denom);
         w.weight_flag = coded;
-        w.log2_weight_denom = static_cast<uint8_t>(denom);
+        w.log2_weight_denom = uint8_t(denom);
     }
 
     void read_chroma_weight(pred_weight_t& w) {
-        w.weight += static_cast<int16_t>(reader.read_se(-128, 127));
+        w.weight += int16_t(reader.read_se(-128, 127));
         const int delta = reader.read_se(-512, 511); // (7-56)
         const int offset = std::clamp(128 + delta - (128 * w.weight >> w.log2_weight_denom), -128, 127);
-        w.offset = static_cast<int16_t>(offset << (sps->BitDepthC - 8));
+        w.offset = int16_t(offset << (sps->BitDepthC - 8));
     }
 
     void read_quantization() {
         const int64_t qp = int64_t{pps->init_qp} + reader.read_se();
         require(qp >= -int64_t{sps->QpBdOffsetY} && qp <= 51);
-        header.SliceQpY = static_cast<int8_t>(qp);
+        header.SliceQpY = int8_t(qp);
         header.slice_cb_qp_offset = header.slice_cr_qp_offset = 0;
         if (pps->pps_slice_chroma_qp_offsets_present_flag) {
-            header.slice_cb_qp_offset = static_cast<int8_t>(reader.read_se(-12, 12));
-            header.slice_cr_qp_offset = static_cast<int8_t>(reader.read_se(-12, 12));
+            header.slice_cb_qp_offset = int8_t(reader.read_se(-12, 12));
+            header.slice_cr_qp_offset = int8_t(reader.read_se(-12, 12));
         }
     }
 
@@ -313,8 +313,8 @@ struct slice_parser {
         if (header.deblocking_filter_override_flag) {
             header.slice_deblocking_filter_disabled_flag = reader.read_bit();
             if (!header.slice_deblocking_filter_disabled_flag) {
-                header.slice_beta_offset = static_cast<int8_t>(2 * reader.read_se(-6, 6));
-                header.slice_tc_offset = static_cast<int8_t>(2 * reader.read_se(-6, 6));
+                header.slice_beta_offset = int8_t(2 * reader.read_se(-6, 6));
+                header.slice_tc_offset = int8_t(2 * reader.read_se(-6, 6));
             }
         }
         const bool filtered = header.slice_sao_luma_flag || header.slice_sao_chroma_flag ||
@@ -332,7 +332,7 @@ struct slice_parser {
         auto& [starts, count] = context.substreams;
         count = reader.read_ue(std::size(starts) - 1) + 1;
         if (count == 1) return;
-        header.offset_len = static_cast<uint8_t>(reader.read_ue(31) + 1);
+        header.offset_len = uint8_t(reader.read_ue(31) + 1);
         for (unsigned k = 1; k < count; ++k) starts[k] = reader.read_bits(header.offset_len) + 1;
     }
 
@@ -350,12 +350,12 @@ struct slice_parser {
             while (before < dropped.size() && dropped[before] < received) ++before;
             // Where bytes have been lost, the last ones lie behind the end: nothing is left of them.
             start = std::clamp(received - before, start, size);
-            context.substreams.starts[k] = static_cast<uint32_t>(start - first);
+            context.substreams.starts[k] = uint32_t(start - first);
         }
         // Hosts get as many as they have been promised.
         const size_t told = std::min<size_t>(context.substreams.count, std::size(header.substream_start));
         std::copy_n(context.substreams.starts.begin(), told, header.substream_start);
-        header.num_entry_point_offsets = static_cast<uint16_t>(told - 1);
+        header.num_entry_point_offsets = uint16_t(told - 1);
     }
 };
 
@@ -363,9 +363,9 @@ struct slice_parser {
 
 bool parse_nal_header(nal_header_t& header, bit_reader& reader) {
     const bool forbidden_zero_bit = reader.read_bit();
-    const auto nal_unit_type = static_cast<uint8_t>(reader.read_bits(6));
+    const auto nal_unit_type = uint8_t(reader.read_bits(6));
     const uint32_t nuh_layer_id = reader.read_bits(6);
-    const auto temporal_id = static_cast<int8_t>(static_cast<int>(reader.read_bits(3)) - 1);
+    const auto temporal_id = int8_t(int(reader.read_bits(3)) - 1);
     if (forbidden_zero_bit || nuh_layer_id != 0 || reader.past_end()) return false;
     header = {nal_unit_type, temporal_id};
     return true;

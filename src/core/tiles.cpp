@@ -22,8 +22,8 @@ void Tiles::configure(const sps_t& sps, const pps_t& pps) {
     const auto boundaries = [](host_vector<uint16_t>& out, bool tiled, unsigned count, const uint16_t* sizes,
                                uint32_t whole) {
         out.assign(1, 0);
-        if (!tiled) return out.push_back(static_cast<uint16_t>(whole));
-        for (unsigned i = 0; i < count; ++i) out.push_back(static_cast<uint16_t>(out.back() + sizes[i]));
+        if (!tiled) return out.push_back(uint16_t(whole));
+        for (unsigned i = 0; i < count; ++i) out.push_back(uint16_t(out.back() + sizes[i]));
     };
     boundaries(column_boundaries, pps.tiles_enabled_flag, pps.num_tile_columns, pps.column_width, width);
     boundaries(row_boundaries, pps.tiles_enabled_flag, pps.num_tile_rows, pps.row_height, height);
@@ -40,13 +40,13 @@ void Tiles::configure(const sps_t& sps, const pps_t& pps) {
     tile_scan_to_raster.reserve(size + 1);
     for (unsigned row = 0; row < rows(); ++row)
         for (unsigned column = 0; column < columns(); ++column) {
-            const auto tile = static_cast<uint16_t>(regions.count());
+            const auto tile = uint16_t(regions.count());
             regions.starts.push_back(row_boundaries[row] * width + column_boundaries[column]);
             for (uint32_t y = row_boundaries[row]; y < row_boundaries[row + 1]; ++y)
                 for (uint32_t x = column_boundaries[column]; x < column_boundaries[column + 1]; ++x) {
                     const uint32_t address = y * width + x;
                     regions.region_of[address] = tile;
-                    raster_to_tile_scan[address] = static_cast<uint32_t>(tile_scan_to_raster.size());
+                    raster_to_tile_scan[address] = uint32_t(tile_scan_to_raster.size());
                     tile_scan_to_raster.push_back(address);
                 }
         }

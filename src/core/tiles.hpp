@@ -13,7 +13,7 @@ namespace dec_hevc_core {
 struct Breakdown {
     explicit Breakdown(const allocator_pair& memory) : starts(memory), ends(memory), region_of(memory) {}
 
-    uint32_t count() const { return static_cast<uint32_t>(starts.size()); }
+    uint32_t count() const { return uint32_t(starts.size()); }
 
     host_vector<uint32_t> starts;    // first CTB of each region
     host_vector<uint32_t> ends;      // first CTB after it in decoding order, PicSizeInCtbsY after the last
@@ -31,8 +31,8 @@ public:
     void configure(const sps_t& sps, const pps_t& pps);
     void clear();
 
-    uint32_t columns() const { return static_cast<uint32_t>(column_boundaries.size()) - 1; }
-    uint32_t rows() const { return static_cast<uint32_t>(row_boundaries.size()) - 1; }
+    uint32_t columns() const { return uint32_t(column_boundaries.size()) - 1; }
+    uint32_t rows() const { return uint32_t(row_boundaries.size()) - 1; }
     uint32_t count() const { return regions.count(); }
 
     // 6.5.1; an address of PicSizeInCtbsY, just past the last CTB, maps to itself.

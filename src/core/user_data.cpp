@@ -8,7 +8,7 @@ bool user_data_queues::ring::push(std::span<const uint8_t> data, uint64_t positi
     if (count_ == places - 1) return false;
     if (data.empty()) return true;
     user_data_copy& item = items_[(first_ + count_++) % places];
-    item.size = static_cast<uint32_t>(std::min<size_t>(data.size(), item.max_size));
+    item.size = uint32_t(std::min<size_t>(data.size(), item.max_size));
     std::copy_n(data.begin(), item.size, item.bytes.begin());
     item.position = position;
     return true;

@@ -1,3 +1,4 @@
+// Tables of the arithmetic decoder (9.3.4.3).
 #pragma once
 
 #include <array>

@@ -1,3 +1,4 @@
+// What the parser leaves to reconstruction besides the records of a CTU.
 #pragma once
 
 #include <algorithm>

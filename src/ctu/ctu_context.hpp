@@ -1,3 +1,4 @@
+// The CTU in hand, with its neighbours.
 #pragma once
 
 #include "core/ctu_records.hpp"

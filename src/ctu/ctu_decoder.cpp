@@ -53,8 +53,8 @@ void wait_for_samples(const ctu_context& ctu, picture_c& reference, int x, int y
         columns.first = columns.last;
         rows.first = rows.last;
     }
-    for (int row = rows.first; row <= rows.last; row++)
-        for (int column = columns.first; column <= columns.last; column++)
+    for (int row = rows.first; row <= rows.last; ++row)
+        for (int column = columns.first; column <= columns.last; ++column)
             reference.wait_for_region(uint32_t(row) * sps.PicWidthInCtbsY + uint32_t(column));
 }
 
@@ -81,7 +81,7 @@ void BaseCtuDecoder::reconstruct_ctu(const ctu_context& ctu) {
         const int x = ctu.luma_x + int(place % sps.min_cbs_per_ctb_side << sps.MinCbLog2SizeY);
         const int y = ctu.luma_y + int(place / sps.min_cbs_per_ctb_side << sps.MinCbLog2SizeY);
         if (x >= sps.pic_width_in_luma_samples || y >= sps.pic_height_in_luma_samples) {
-            unit++;
+            ++unit;
             continue;
         }
         const cu_record& cu = ctu.data.units[unit];
@@ -204,7 +204,7 @@ void BaseCtuDecoder::predict_inter_block(int x, int y, int width, int height) co
         const pred_weight_t* weights; // of the three components
     } from[2];
     unsigned count = 0;
-    for (unsigned list = 0; list < 2; list++) {
+    for (unsigned list = 0; list < 2; ++list) {
         const int index = motion.ref_idx[list];
         if (index < 0) continue;
         picture_c* picture = segment_->references[list][index].picture;
@@ -216,7 +216,7 @@ void BaseCtuDecoder::predict_inter_block(int x, int y, int width, int height) co
         from[count++] = {picture, int16_t(mv_x), int16_t(mv_y), header.weights.entry[list][index]};
     }
 
-    for (unsigned component = 0; component < 3; component++) {
+    for (unsigned component = 0; component < 3; ++component) {
         const picture_plane& plane = planes_[component];
         const int shift = component != 0;
         // Default weights change nothing, except for the rounding at 14 bits.
@@ -225,7 +225,7 @@ void BaseCtuDecoder::predict_inter_block(int x, int y, int width, int height) co
                                  from[count - 1].weights[component].weight_flag);
         weight_params weights[2];
         inter_reference lists[2];
-        for (unsigned i = 0; i < count; i++) {
+        for (unsigned i = 0; i < count; ++i) {
             const pred_weight_t& weight = from[i].weights[component];
             weights[i] = {weight.offset, weight.shift, weight.rounding, weight.weight};
             lists[i] = {from[i].picture->planes[component].origin, from[i].mv_x, from[i].mv_y,

@@ -1,3 +1,4 @@
+// Prediction and residuals, CTU by CTU.
 #pragma once
 
 #include "core/picture_plane.hpp"

@@ -1,6 +1,5 @@
-#pragma once
-
 // The part of the CTU decoder that depends on the sample types: included by the files that instantiate it.
+#pragma once
 
 #include "ctu/ctu_decoder.hpp"
 #include "dsp/intra/intra_predict.hpp"
@@ -14,8 +13,8 @@ void CtuDecoder<Luma, Chroma>::copy_pcm_plane(const block& unit, unsigned compon
     const int size = (1 << unit.log2_size) >> (component != 0);
     const int16_t* in = this->levels(component, unit);
     auto* out = reinterpret_cast<Sample*>(this->samples(component, unit.x, unit.y));
-    for (int y = 0; y < size; y++, in += size, out += this->plane(component).stride)
-        for (int x = 0; x < size; x++) out[x] = Sample(in[x]);
+    for (int y = 0; y < size; ++y, in += size, out += this->plane(component).stride)
+        for (int x = 0; x < size; ++x) out[x] = Sample(in[x]);
 }
 
 template <class Luma, class Chroma> void CtuDecoder<Luma, Chroma>::copy_pcm(const block& unit) const {

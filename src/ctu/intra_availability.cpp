@@ -51,7 +51,7 @@ void drop_inter_samples(const ctu_context& ctu, const intra_place& place, intra_
         return ctu.tree->record(address).units[unit_index(sps, x & inside, y & inside)].is(cu_record::intra);
     };
     const int unit = intra_availability::unit << place.shift;
-    for (int i = 0; i < 16; i++) {
+    for (int i = 0; i < 16; ++i) {
         const uint32_t bit = 1u << i;
         if (available.top & bit && !intra(place.x + i * unit, place.y - 1)) available.top &= ~bit;
         if (available.left & bit && !intra(place.x - 1, place.y + i * unit)) available.left &= ~bit;

@@ -1,3 +1,4 @@
+// Motion vectors of other distances as candidates.
 #pragma once
 
 #include "ctu/motion_prediction.hpp"

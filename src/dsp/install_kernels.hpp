@@ -1,3 +1,4 @@
+// Where kernels for this processor come into the tables.
 #pragma once
 
 namespace dec_hevc_core {

@@ -1,3 +1,4 @@
+// Tables of kernels, and the one way to fill them: from a template whose arguments are the table's indices.
 #pragma once
 
 #include <array>
@@ -7,7 +8,6 @@
 #include <type_traits>
 #include <utility>
 
-// Tables of kernels, and the one way to fill them: from a template whose arguments are the table's indices.
 namespace dec_hevc_core {
 
 namespace detail {
@@ -52,7 +52,7 @@ template <class Tables> void overlay(Tables& tables, const Tables& faster) {
     using kernels = std::array<void (*)(), sizeof(Tables) / sizeof(void (*)())>;
     kernels all = std::bit_cast<kernels>(tables);
     const kernels better = std::bit_cast<kernels>(faster);
-    for (size_t i = 0; i < all.size(); i++)
+    for (size_t i = 0; i < all.size(); ++i)
         if (better[i]) all[i] = better[i];
     tables = std::bit_cast<Tables>(all);
 }

@@ -30,9 +30,7 @@ constexpr threshold_tables thresholds = [] {
     threshold_tables t{};
     for (int q = lowest_index; q <= highest_index; ++q) {
         const int beta = std::min(q, 51);
-        t.beta[q - lowest_index] = static_cast<uint8_t>(beta < 16   ? 0
-                                                        : beta < 29 ? beta - 10
-                                                                    : 2 * beta - 38);
+        t.beta[q - lowest_index] = uint8_t(beta < 16 ? 0 : beta < 29 ? beta - 10 : 2 * beta - 38);
         const uint8_t limit = tc[std::clamp(q, 0, 53)];
         t.tc[q - lowest_index] = {0, limit, limit, limit};
     }
@@ -58,12 +56,12 @@ bool same_motion(const mv_field& p, const filter_slice& p_slice, const mv_field&
 
 edge_finder::edge_finder(const filter_picture& picture) : picture_(&picture) {
     const unsigned ctb = 1u << picture.ctb_log2, motion_log2 = picture.min_cb_log2 - 1u;
-    last_step_ = static_cast<int>(ctb / 8 - 1);
+    last_step_ = int(ctb / 8 - 1);
     const auto index = [&](unsigned x, unsigned y) -> place_index {
         const unsigned motion_row = y >> motion_log2 << (picture.ctb_log2 - motion_log2);
-        return {static_cast<uint16_t>(z_index(x >> picture.min_tb_log2, y >> picture.min_tb_log2)),
-                static_cast<uint16_t>(z_index(x >> picture.min_cb_log2, y >> picture.min_cb_log2)),
-                static_cast<uint16_t>(motion_row + (x >> motion_log2))};
+        return {uint16_t(z_index(x >> picture.min_tb_log2, y >> picture.min_tb_log2)),
+                uint16_t(z_index(x >> picture.min_cb_log2, y >> picture.min_cb_log2)),
+                uint16_t(motion_row + (x >> motion_log2))};
     };
     for (unsigned k = 0; k < ctb / 4; ++k) {
         at_[0][k] = index(4 * k, 0);
@@ -143,8 +141,8 @@ private:
             const unsigned between_waits =
                 inside_waits | (around_.foreign_above_left ? near : 0) |
                 ((vertical ? around_.foreign_left : around_.foreign_above) ? 3 : 0);
-            due[span].inside &= static_cast<uint8_t>(finishing_ ? inside_waits : ~inside_waits);
-            due[span].between &= static_cast<uint8_t>(finishing_ ? between_waits : ~between_waits);
+            due[span].inside &= uint8_t(finishing_ ? inside_waits : ~inside_waits);
+            due[span].between &= uint8_t(finishing_ ? between_waits : ~between_waits);
         }
     }
 

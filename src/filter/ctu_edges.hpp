@@ -1,3 +1,4 @@
+// Which edges get deblocked, and how strongly (8.7.2).
 #pragma once
 
 #include "dsp/filter/deblock_tables.hpp"

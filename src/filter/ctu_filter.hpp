@@ -1,13 +1,3 @@
-#pragma once
-
-#include "core/ctu_progress.hpp"
-#include "filter/deblocker.hpp"
-#include "filter/sao/block_keys.hpp"
-#include "platform/allocator.hpp"
-
-#include <array>
-#include <memory>
-
 // Deblocking, SAO and margins, CTU by CTU.
 //
 // The walk of a CTU lags behind its decoding: the next CTU's intra prediction needs the last samples as they
@@ -24,6 +14,15 @@
 //
 // In pictures whose regions are filtered by tasks of their own, what lies across a border between two regions
 // waits for a finishing pass, when both sides are decoded.
+#pragma once
+
+#include "core/ctu_progress.hpp"
+#include "filter/deblocker.hpp"
+#include "filter/sao/block_keys.hpp"
+#include "platform/allocator.hpp"
+
+#include <array>
+#include <memory>
 
 namespace hevc::decoder::Filter {
 

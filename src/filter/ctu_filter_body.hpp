@@ -1,11 +1,10 @@
+// The body of CtuFilter, included by the files that instantiate it for one pair of sample types each.
 #pragma once
 
 #include "filter/ctu_filter.hpp"
 #include "filter/sao/exempt_blocks.hpp"
 
 #include <algorithm>
-
-// The body of CtuFilter, included by the files that instantiate it for one pair of sample types each.
 
 namespace hevc::decoder::Filter {
 

@@ -8,8 +8,8 @@ ctu_surroundings look_around(const filter_picture& p, uint32_t address) {
     ctu_surroundings s;
     const uint32_t a = address, w = p.columns;
     s.address = a;
-    s.column = static_cast<int>(a % w);
-    s.row = static_cast<int>(a / w);
+    s.column = int(a % w);
+    s.row = int(a / w);
     s.has_left = s.column > 0 && !p.apart(a, a - 1);
     s.has_above = s.row > 0 && !p.apart(a, a - w);
     s.right_end = s.column == p.columns - 1 || p.apart(a, a + 1);

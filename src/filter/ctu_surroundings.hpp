@@ -1,3 +1,4 @@
+// What the walk of a CTU finds around it.
 #pragma once
 
 #include "filter/filter_picture.hpp"

@@ -1,3 +1,4 @@
+// Deblocking, CTU by CTU.
 #pragma once
 
 #include "filter/ctu_edges.hpp"

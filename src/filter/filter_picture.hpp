@@ -1,3 +1,4 @@
+// What the in-loop filter needs to know about a picture. Filled once, before its first CTU is filtered.
 #pragma once
 
 #include "core/ctu_records.hpp"
@@ -5,8 +6,6 @@
 
 #include <array>
 #include <cstdint>
-
-// What the in-loop filter needs to know about a picture. Filled once, before its first CTU is filtered.
 
 namespace hevc::decoder::Filter {
 

@@ -1,3 +1,4 @@
+// The samples beside a picture.
 #pragma once
 
 #include "core/picture_plane.hpp"

@@ -119,11 +119,11 @@ uint32_t hevc_dec_wrapper::command(uint32_t code, uint32_t value, void* buf, uin
         return done;
     case CMD_SET_THREADING:
     case CMD_SET_THREADING_ALT:
-        settings_.threading_mode = value <= 2 ? static_cast<int32_t>(value) : -1;
+        settings_.threading_mode = value <= 2 ? int32_t(value) : -1;
         return done;
     case CMD_SET_THREADS:
     case CMD_SET_THREADS_ALT:
-        settings_.thread_count = static_cast<uint16_t>(std::min(value, max_threads));
+        settings_.thread_count = uint16_t(std::min(value, max_threads));
         return done;
     case CMD_SET_MODE_B:
         settings_.mode_word = value == 0 || value == 2 ? value : 1;

@@ -39,7 +39,7 @@ frame_descriptor describe_source(const picture_frame_info& picture) {
                    .full_range = false}};
     for (int plane = 0; plane < 3; ++plane) {
         source.planes[plane] = frame.planes[plane];
-        source.strides[plane] = static_cast<ptrdiff_t>(frame.strides[plane]);
+        source.strides[plane] = ptrdiff_t(frame.strides[plane]);
     }
 
     const vui_parameters_t& vui = sps.vui;
@@ -72,7 +72,7 @@ bool frame_converter::convert(const picture_frame_info& picture, const frame_rec
 
     // To wake a thread takes as long as to convert some ten thousand samples.
     constexpr uint32_t worth_a_thread = 1 << 18;
-    const auto worth = static_cast<uint32_t>(1 + uint64_t{out.width} * out.height / worth_a_thread);
+    const auto worth = uint32_t(1 + uint64_t{out.width} * out.height / worth_a_thread);
     const conversion_options options{.thread_count = pool ? std::min(pool->worker_count(), worth) : 1,
                                      .thread_pool = pool};
     if (give(picture_converter_, out, source, options) != conversion_result::done) return false;

@@ -117,7 +117,7 @@ template <class Function, class Record>
 uint8_t hevc_dec_wrapper::call(Function callback, Record record) const noexcept {
     const stream_use use(*this, stream_use::callback);
     try {
-        return static_cast<uint8_t>(callback(record, application_));
+        return uint8_t(callback(record, application_));
     } catch (...) {
         return 1;
     }

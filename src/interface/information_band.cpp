@@ -113,9 +113,9 @@ bool information_band::draw(const picture_format& picture, unsigned slice_type, 
     const auto set = [&](int plane, size_t place, int depth, int value) {
         uint16_t* samples = samples_.data() + plane * plane_size;
         if (depth > 8)
-            samples[place] = static_cast<uint16_t>(value);
+            samples[place] = uint16_t(value);
         else
-            reinterpret_cast<uint8_t*>(samples)[place] = static_cast<uint8_t>(value);
+            reinterpret_cast<uint8_t*>(samples)[place] = uint8_t(value);
     };
 
     const int luma_depth = picture.layout.bits(0), chroma_depth = picture.layout.bits(1);
@@ -129,7 +129,7 @@ bool information_band::draw(const picture_format& picture, unsigned slice_type, 
     for (int plane = 0; plane < 3; ++plane) {
         const ptrdiff_t sample_size = (plane ? chroma_depth : luma_depth) > 8 ? 2 : 1;
         band.planes[plane] = reinterpret_cast<uint8_t*>(samples_.data() + plane * plane_size);
-        band.strides[plane] = static_cast<ptrdiff_t>(band.format.width) * sample_size;
+        band.strides[plane] = ptrdiff_t(band.format.width) * sample_size;
     }
     return true;
 }

@@ -35,8 +35,8 @@ void filter_view::describe(const picture_c& picture, const uint16_t* regions) {
     p.ctb_log2 = sps.CtbLog2SizeY;
     p.min_cb_log2 = sps.MinCbLog2SizeY;
     p.min_tb_log2 = sps.MinTbLog2SizeY;
-    p.columns = static_cast<uint16_t>(sps.PicWidthInCtbsY);
-    p.rows = static_cast<uint16_t>(sps.PicHeightInCtbsY);
+    p.columns = uint16_t(sps.PicWidthInCtbsY);
+    p.rows = uint16_t(sps.PicHeightInCtbsY);
     p.cb_qp_offset = pps.pps_cb_qp_offset;
     p.cr_qp_offset = pps.pps_cr_qp_offset;
     p.exempt_blocks =

@@ -65,7 +65,7 @@ mtp::mtp(const allocator_pair& memory, type asked_for, const picture_c& first, S
     const uint32_t tasks = one_picture() ? workers : workers + std::min(5 * workers, 256u);
     in_flight_.reserve(pictures);
     spare_.reserve(pictures);
-    for (uint32_t i = 0; i < pictures; i++)
+    for (uint32_t i = 0; i < pictures; ++i)
         spare_.push_back(make_object<picture_in_flight>(memory, division_of(type_)));
     tasks_.reserve(tasks);
     idle_tasks_.reserve(tasks);
@@ -135,7 +135,7 @@ void mtp::run_part(region_decoder& decoder, const part& part) {
     picture_regions& regions = part.picture->regions;
     const uint32_t count = regions.count();
     if (!regions.side_by_side())
-        for (uint32_t region = 0; region < count; region++) decoder.decode(regions, region);
+        for (uint32_t region = 0; region < count; ++region) decoder.decode(regions, region);
     else if (part.index < count)
         decoder.decode(regions, part.index);
     else
@@ -144,7 +144,7 @@ void mtp::run_part(region_decoder& decoder, const part& part) {
 
 void mtp::part_ended(DecodingTask& task) {
     std::unique_lock lock(mutex_);
-    task.part_.picture->ended_parts++;
+    ++task.part_.picture->ended_parts;
     end_pictures(lock);
     task.part_ = next_part();
     if (task.part_.picture) return task.start();
@@ -155,7 +155,7 @@ void mtp::part_ended(DecodingTask& task) {
 void mtp::end_pictures(std::unique_lock<std::mutex>& lock) {
     const auto first_has_ended = [this] { return !in_flight_.empty() && in_flight_.front()->has_ended(); };
     if (ending_ || !first_has_ended()) return; // whoever is ending pictures looks again
-    for (ending_ = true; first_has_ended(); pictures_ended_++) {
+    for (ending_ = true; first_has_ended(); ++pictures_ended_) {
         picture_in_flight& entry = *in_flight_.front();
         lock.unlock(); // the host is called
         finish_picture(std::move(entry.picture), entry.next);

@@ -79,7 +79,7 @@ void region_decoder::decode_segments(picture_regions& regions, const picture_reg
         while (ctu < end && !at.segment_ended) {
             if (wavefront) wait_for_row_above(regions, ctu);
             at.segment_ended = decode_ctu(regions, tree.tiles->to_raster(ctu));
-            ctu++;
+            ++ctu;
         }
         // A segment ends where the next one begins, and nowhere else.
         const segment_start following = next_segment(tree, at.segment, ctu);
@@ -96,7 +96,7 @@ void region_decoder::decode_segments(picture_regions& regions, const picture_reg
 // Others may wait for them, and the filter takes samples from all CTUs around.
 void region_decoder::replace_ctus(picture_regions& regions, uint32_t first, uint32_t end) {
     picture_c& picture = regions.picture();
-    for (uint32_t ctu = first; ctu < end; ctu++) {
+    for (uint32_t ctu = first; ctu < end; ++ctu) {
         const uint32_t address = picture.tree->tiles->to_raster(ctu);
         if (regions.division == picture_division::wavefront) wait_for_row_above(regions, ctu);
         run_guarded_noexcept([&] {
@@ -152,13 +152,13 @@ void region_decoder::finish_ctus(picture_regions& regions, const picture_region&
     picture_c& picture = regions.picture();
     const Tiles& tiles = *picture.tree->tiles;
     const int width = picture.sps->PicWidthInCtbsY, height = picture.sps->PicHeightInCtbsY;
-    for (uint32_t ctu = region.first; ctu < region.end; ctu++) {
+    for (uint32_t ctu = region.first; ctu < region.end; ++ctu) {
         const uint32_t address = tiles.to_raster(ctu);
         if (!filter_->needs_finishing(address)) continue;
         // All around have had their first pass, and those before this CTU also the finishing one.
         const int x = int(address) % width, y = int(address) / width;
-        for (int row = std::max(y - 1, 0); row <= std::min(y + 1, height - 1); row++)
-            for (int column = std::max(x - 1, 0); column <= std::min(x + 1, width - 1); column++) {
+        for (int row = std::max(y - 1, 0); row <= std::min(y + 1, height - 1); ++row)
+            for (int column = std::max(x - 1, 0); column <= std::min(x + 1, width - 1); ++column) {
                 const uint32_t other = uint32_t(row * width + column);
                 const bool before = tiles.to_tile_scan(other) < ctu;
                 picture.wait_for_region(other, before ? ctu_state::complete : ctu_state::filtered);

@@ -16,7 +16,7 @@ stp::stp(const allocator_pair& memory, type asked_for, const picture_c& first)
 bool stp::decode_picture(picture_ref picture, picture_c* next) {
     if ((type_ & type::variant) == type::leave_undecoded) return false;
     const bool last = begin_picture(*this, regions_, false, *picture, next);
-    for (uint32_t i = 0; i < regions_.count(); i++) decoder_.decode(regions_, i);
+    for (uint32_t i = 0; i < regions_.count(); ++i) decoder_.decode(regions_, i);
     finish_picture(std::move(picture), next);
     return last;
 }

@@ -21,10 +21,10 @@ using get_rc_t = void* (*)(const char* name);
 
 // Two functions that belong together. Blocks are aligned as the C library's: for any fundamental type.
 struct allocator_pair {
-    void* (*malloc)(std::size_t) = std::malloc;
+    void* (*malloc)(size_t) = std::malloc;
     void (*free)(void*) = std::free;
 
-    void* allocate(std::size_t bytes) const {
+    void* allocate(size_t bytes) const {
         // A size of 0 may answer null without being a failure.
         if (void* block = malloc(bytes ? bytes : 1)) return block;
         throw std::bad_alloc();
@@ -49,7 +49,7 @@ public:
     const allocator_pair& memory() const noexcept { return memory_; }
 
     // Out of line: where the compiler sees through to malloc, it calls the pair below mismatched.
-    static void* operator new(std::size_t size, const allocator_pair& memory);
+    static void* operator new(size_t size, const allocator_pair& memory);
     // Called when a constructor throws.
     static void operator delete(void* block, const allocator_pair& memory) noexcept;
     // The pair lies in the object, so it has to be read before the destructor runs.
@@ -77,12 +77,12 @@ template <class T> struct host_allocator_of {
     host_allocator_of(const allocator_pair& pair) noexcept : memory(pair) {}
     template <class U> host_allocator_of(const host_allocator_of<U>& other) noexcept : memory(other.memory) {}
 
-    T* allocate(std::size_t count) {
+    T* allocate(size_t count) {
         static_assert(alignof(T) <= alignof(std::max_align_t));
-        if (count > std::numeric_limits<std::size_t>::max() / sizeof(T)) throw std::bad_array_new_length();
+        if (count > std::numeric_limits<size_t>::max() / sizeof(T)) throw std::bad_array_new_length();
         return static_cast<T*>(memory.allocate(count * sizeof(T)));
     }
-    void deallocate(T* block, std::size_t) noexcept { memory.free(block); }
+    void deallocate(T* block, size_t) noexcept { memory.free(block); }
 
     template <class U> bool operator==(const host_allocator_of<U>& other) const {
         return memory == other.memory;
@@ -93,22 +93,22 @@ template <class T> struct host_allocator_of {
 template <class T> using host_vector = std::vector<T, host_allocator_of<T>>;
 
 // The next multiple of a unit.
-constexpr std::size_t round_up(std::size_t size, std::size_t unit) { return (size + unit - 1) / unit * unit; }
+constexpr size_t round_up(size_t size, size_t unit) { return (size + unit - 1) / unit * unit; }
 
 // The system finds memory when it is first written, page by page. For the buffer of a picture that can take
 // longer than decoding some pictures; in large pages it takes a tenth.
-inline constexpr std::size_t large_page = std::size_t{1} << 21;
-void prefer_large_pages(void* data, std::size_t size) noexcept;
+inline constexpr size_t large_page = size_t{1} << 21;
+void prefer_large_pages(void* data, size_t size) noexcept;
 
 // A growable block of plain values, aligned to Alignment bytes, or to large pages where it is as long as one.
 // New room is not initialised.
-template <class T, std::size_t Alignment = 16> class aligned_buffer_c {
+template <class T, size_t Alignment = 16> class aligned_buffer_c {
     static_assert(std::is_trivially_copyable_v<T> && std::is_trivially_destructible_v<T>);
     static_assert((Alignment & (Alignment - 1)) == 0 && Alignment >= alignof(T));
 
 public:
     explicit aligned_buffer_c(const allocator_pair& memory) noexcept : memory_(memory) {}
-    aligned_buffer_c(const allocator_pair& memory, std::size_t count) : memory_(memory) { reserve(count); }
+    aligned_buffer_c(const allocator_pair& memory, size_t count) : memory_(memory) { reserve(count); }
     ~aligned_buffer_c() { release(); }
 
     aligned_buffer_c(aligned_buffer_c&& other) noexcept
@@ -125,18 +125,18 @@ public:
     }
 
     // Makes room for `count` values and keeps those that were there. On std::bad_alloc nothing has changed.
-    void reserve(std::size_t count) {
+    void reserve(size_t count) {
         if (count <= capacity_) return;
-        if (count > std::numeric_limits<std::size_t>::max() / 2 / sizeof(T)) throw std::bad_alloc();
-        std::size_t size = count * sizeof(T);
+        if (count > std::numeric_limits<size_t>::max() / 2 / sizeof(T)) throw std::bad_alloc();
+        size_t size = count * sizeof(T);
         // What nearly fills its last large page gets it whole.
-        const std::size_t whole = round_up(size, large_page);
+        const size_t whole = round_up(size, large_page);
         if (whole - size <= size / 8) size = whole;
-        const std::size_t alignment = size < large_page ? Alignment : std::max(Alignment, large_page);
+        const size_t alignment = size < large_page ? Alignment : std::max(Alignment, large_page);
 
         void* block = memory_.allocate(size + alignment - 1);
-        const auto address = reinterpret_cast<std::uintptr_t>(block);
-        T* data = reinterpret_cast<T*>((address + alignment - 1) & ~std::uintptr_t{alignment - 1});
+        const auto address = reinterpret_cast<uintptr_t>(block);
+        T* data = reinterpret_cast<T*>((address + alignment - 1) & ~uintptr_t{alignment - 1});
         if (size >= large_page) prefer_large_pages(data, size);
         if (capacity_) std::memcpy(data, data_, capacity_ * sizeof(T));
         release();
@@ -154,17 +154,17 @@ public:
 
     T* data() noexcept { return data_; }
     const T* data() const noexcept { return data_; }
-    std::size_t capacity() const noexcept { return capacity_; }
+    size_t capacity() const noexcept { return capacity_; }
     std::span<T> span() noexcept { return {data_, capacity_}; }
 
-    T& operator[](std::size_t index) noexcept { return assert(index < capacity_), data_[index]; }
-    const T& operator[](std::size_t index) const noexcept { return assert(index < capacity_), data_[index]; }
+    T& operator[](size_t index) noexcept { return assert(index < capacity_), data_[index]; }
+    const T& operator[](size_t index) const noexcept { return assert(index < capacity_), data_[index]; }
 
 private:
     allocator_pair memory_;
     void* block_ = nullptr;
     T* data_ = nullptr;
-    std::size_t capacity_ = 0;
+    size_t capacity_ = 0;
 };
 
 // One plain object that needs more alignment than the host's blocks have.

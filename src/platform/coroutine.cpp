@@ -22,12 +22,12 @@ namespace {
 
 // Sanitizers make frames several times larger.
 #if HEVCIN_ASAN || HEVCIN_TSAN
-constexpr std::size_t stack_size = 1024 * 1024;
+constexpr size_t stack_size = 1024 * 1024;
 #else
-constexpr std::size_t stack_size = 128 * 1024;
+constexpr size_t stack_size = 128 * 1024;
 #endif
 
-std::size_t page_size() { return static_cast<std::size_t>(sysconf(_SC_PAGESIZE)); }
+size_t page_size() { return size_t(sysconf(_SC_PAGESIZE)); }
 
 } // namespace
 
@@ -45,7 +45,7 @@ coroutine_stacks::~coroutine_stacks() {
 
 std::byte* coroutine_stacks::take() {
     if (first_) return std::exchange(first_, first_->next)->stack;
-    const std::size_t size = stack_size + page_size();
+    const size_t size = stack_size + page_size();
     void* const block =
         mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_STACK, -1, 0);
     if (block == MAP_FAILED) throw std::bad_alloc();

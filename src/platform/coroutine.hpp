@@ -54,5 +54,5 @@ private:
     // For the sanitizers only.
     [[maybe_unused]] void* fibers_[2] = {}; // the caller's stack, the own one
     [[maybe_unused]] const void* caller_stack_ = nullptr;
-    [[maybe_unused]] std::size_t caller_stack_size_ = 0;
+    [[maybe_unused]] size_t caller_stack_size_ = 0;
 };

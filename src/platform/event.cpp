@@ -15,7 +15,7 @@ void event_t::reset() {
     signalled_ = false;
 }
 
-wait_result event_t::wait(std::int64_t timeout) {
+wait_result event_t::wait(int64_t timeout) {
     std::unique_lock lock(mutex_);
     if (timeout == 0) return signalled_ ? wait_result::signalled : wait_result::timed_out;
 

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <mutex>
 
-enum class wait_result : std::uint32_t { signalled = 4, timed_out = 60 };
+enum class wait_result : uint32_t { signalled = 4, timed_out = 60 };
 
 class event_t {
 public:
@@ -19,7 +19,7 @@ public:
 
     // In milliseconds: 0 only looks and never clears the event, a negative time-out waits without limit.
     // The event may be destroyed as soon as a wait has returned `signalled`.
-    wait_result wait(std::int64_t timeout = -1);
+    wait_result wait(int64_t timeout = -1);
 
 private:
     std::mutex mutex_;

@@ -8,16 +8,16 @@ namespace {
 
 using registers = processor_id::registers;
 
-constexpr std::uint32_t bit(unsigned position) { return std::uint32_t{1} << position; }
+constexpr uint32_t bit(unsigned position) { return uint32_t{1} << position; }
 
 // A processor flag and the bits of a feature word that it raises.
 struct feature {
-    std::uint32_t flag;
-    std::uint32_t bits;
+    uint32_t flag;
+    uint32_t bits;
 };
 
-template <std::size_t Count> std::uint32_t collect(std::uint32_t flags, const feature (&features)[Count]) {
-    std::uint32_t word = 0;
+template <size_t Count> uint32_t collect(uint32_t flags, const feature (&features)[Count]) {
+    uint32_t word = 0;
     for (const feature& f : features)
         if (flags & f.flag) word |= f.bits;
     return word;
@@ -28,20 +28,20 @@ bool made_by_amd(const registers& leaf0) {
 }
 
 bool avx_usable(const processor_id& id) {
-    constexpr std::uint32_t fma_osxsave_avx = bit(12) | bit(27) | bit(28);
-    constexpr std::uint64_t xmm_and_ymm = 0x6;
+    constexpr uint32_t fma_osxsave_avx = bit(12) | bit(27) | bit(28);
+    constexpr uint64_t xmm_and_ymm = 0x6;
     return (id.cpuid(1, 0).ecx & fma_osxsave_avx) == fma_osxsave_avx &&
            (id.enabled_states() & xmm_and_ymm) == xmm_and_ymm;
 }
 
 } // namespace
 
-std::uint32_t read_feature_mask(const processor_id& id) {
+uint32_t read_feature_mask(const processor_id& id) {
     const registers leaf0 = id.cpuid(0, 0);
     if (leaf0.eax == 0) return 0;
 
     const registers leaf1 = id.cpuid(1, 0);
-    std::uint32_t mask =
+    uint32_t mask =
         collect(leaf1.edx,
                 {{bit(23), cpu_mmx}, {bit(25), cpu_sse | cpu_mmx_extensions}, {bit(26), cpu_sse2}}) |
         collect(leaf1.ecx,
@@ -56,20 +56,20 @@ std::uint32_t read_feature_mask(const processor_id& id) {
     return mask;
 }
 
-std::uint32_t read_converter_features(const processor_id& id) {
+uint32_t read_converter_features(const processor_id& id) {
     const registers leaf0 = id.cpuid(0, 0);
     if (leaf0.eax == 0) return 1;
 
     const registers leaf1 = id.cpuid(1, 0);
-    std::uint32_t word = 3 |
-                         collect(leaf1.edx, {{bit(4), 0x10},
-                                             {bit(23), 0x20},
-                                             {bit(15), 0x40},
-                                             {bit(12), 0x1000},
-                                             {bit(25), 0x600},
-                                             {bit(26), 0x2000},
-                                             {bit(28), 0x4000}}) |
-                         collect(leaf1.ecx, {{bit(0), 0x8000}});
+    uint32_t word = 3 |
+                    collect(leaf1.edx, {{bit(4), 0x10},
+                                        {bit(23), 0x20},
+                                        {bit(15), 0x40},
+                                        {bit(12), 0x1000},
+                                        {bit(25), 0x600},
+                                        {bit(26), 0x2000},
+                                        {bit(28), 0x4000}}) |
+                    collect(leaf1.ecx, {{bit(0), 0x8000}});
     if (!(id.cpuid(0x80000000, 0).eax & bit(31))) return word;
 
     const registers extended = id.cpuid(0x80000001, 0);
@@ -77,7 +77,7 @@ std::uint32_t read_converter_features(const processor_id& id) {
     if (!made_by_amd(leaf0)) return word;
 
     word |= collect(extended.edx, {{bit(30), 0x100}, {bit(22), 0x200}});
-    const std::uint32_t model = extended.eax & 0xFFF;
+    const uint32_t model = extended.eax & 0xFFF;
     if (model >= 0x588 && model <= 0x5FF) word |= 0x800;
     return word;
 }
@@ -87,14 +87,14 @@ bool read_avx2_usable(const processor_id& id) {
 }
 
 constinit const processor_id this_processor{
-    [](std::uint32_t leaf, std::uint32_t subleaf) {
+    [](uint32_t leaf, uint32_t subleaf) {
         registers r;
         __cpuid_count(leaf, subleaf, r.eax, r.ebx, r.ecx, r.edx);
         return r;
     },
     [] {
-        std::uint32_t low, high;
+        uint32_t low, high;
         asm volatile("xgetbv" : "=a"(low), "=d"(high) : "c"(0));
-        return std::uint64_t{high} << 32 | low;
+        return uint64_t{high} << 32 | low;
     },
 };

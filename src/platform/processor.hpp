@@ -5,7 +5,7 @@
 #include <cstdint>
 
 // Bits of the processor feature word. Kernels are chosen by those of SSE2 and SSSE3.
-enum cpu_feature : std::uint32_t {
+enum cpu_feature : uint32_t {
     cpu_mmx = 0x20,
     cpu_3dnow = 0x80,
     cpu_mmx_extensions = 0x200, // with SSE, or alone on AMD processors
@@ -20,28 +20,28 @@ enum cpu_feature : std::uint32_t {
 };
 
 // Read once per process.
-std::uint32_t cpu_feature_mask();
-inline std::uint32_t cpu_feature_enabled(std::uint32_t bits) { return cpu_feature_mask() & bits; }
+uint32_t cpu_feature_mask();
+inline uint32_t cpu_feature_enabled(uint32_t bits) { return cpu_feature_mask() & bits; }
 
 // AVX2 kernels have no bit in the feature word. Includes all that cpu_avx asks for.
 bool cpu_avx2_usable();
 
 // The pixel-format converter's own feature word; its bits differ from those above. Its kernels are chosen by
 // cpu_avx2_usable() alone.
-std::uint32_t cpu_detect_features();
+uint32_t cpu_detect_features();
 
 // The number of processors that this thread may use now, and with it those that it starts; at least 1.
-std::uint32_t cpu_count();
+uint32_t cpu_count();
 
 // The same words from any source of CPUID and XGETBV answers.
 struct processor_id {
     struct registers {
-        std::uint32_t eax, ebx, ecx, edx;
+        uint32_t eax, ebx, ecx, edx;
     };
-    registers (*cpuid)(std::uint32_t leaf, std::uint32_t subleaf);
-    std::uint64_t (*enabled_states)(); // XCR0; asked only when CPUID says that XGETBV exists
+    registers (*cpuid)(uint32_t leaf, uint32_t subleaf);
+    uint64_t (*enabled_states)(); // XCR0; asked only when CPUID says that XGETBV exists
 };
-std::uint32_t read_feature_mask(const processor_id& id);
-std::uint32_t read_converter_features(const processor_id& id);
+uint32_t read_feature_mask(const processor_id& id);
+uint32_t read_converter_features(const processor_id& id);
 bool read_avx2_usable(const processor_id& id);
 extern const processor_id this_processor;

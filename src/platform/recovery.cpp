@@ -37,7 +37,7 @@ struct thread_keys {
 };
 
 constinit thread_keys keys;
-std::atomic<std::uint32_t> caught_faults{0};
+std::atomic<uint32_t> caught_faults{0};
 
 class recovery_point {
 public:
@@ -95,7 +95,7 @@ void fault_signal_handler(int signal, siginfo_t* info, void* context) {
 // Lets the calling thread survive the overflow of its own stack. What it has already will do if there is room
 // for the registers and some calls. Else it gets a stack of ours, and keeps it until it ends.
 void provide_alternate_stack() noexcept {
-    constexpr std::size_t size = 131072;
+    constexpr size_t size = 131072;
     static constinit pthread_key_t key;
     static constinit bool has_key = false;
     const auto end = [](void* ours) {
@@ -107,7 +107,7 @@ void provide_alternate_stack() noexcept {
 
     stack_t current{};
     sigaltstack(nullptr, &current);
-    const auto registers = static_cast<std::size_t>(sysconf(_SC_MINSIGSTKSZ));
+    const auto registers = size_t(sysconf(_SC_MINSIGSTKSZ));
     if (!(current.ss_flags & SS_DISABLE) && current.ss_size >= registers + 4096) return;
 
     has_key = has_key || pthread_key_create(&key, end) == 0;
@@ -158,7 +158,7 @@ void uninstall_fault_handlers() noexcept {}
 
 #endif
 
-std::uint32_t users = 0; // behind process_mutex
+uint32_t users = 0; // behind process_mutex
 
 } // namespace
 
@@ -173,7 +173,7 @@ fault_handler_user::~fault_handler_user() {
     if (--users == 0) uninstall_fault_handlers();
 }
 
-std::uint32_t caught_fault_count() noexcept { return caught_faults.load(std::memory_order_relaxed); }
+uint32_t caught_fault_count() noexcept { return caught_faults.load(std::memory_order_relaxed); }
 
 jump_buffer_record* get_jump_buffer() noexcept {
     return keys.exist ? static_cast<jump_buffer_record*>(pthread_getspecific(keys.recovery)) : nullptr;

@@ -27,7 +27,7 @@ public:
 };
 
 // Faults that ended in a recovery point since the library was loaded.
-std::uint32_t caught_fault_count() noexcept;
+uint32_t caught_fault_count() noexcept;
 
 // The rest is for whoever switches stacks. A coroutine may go on with another thread than the one it left, so
 // it brings its innermost recovery point along: read it before the switch, set it after. These functions are

@@ -3,7 +3,7 @@
 #include <bit>
 #include <cassert>
 
-TaskQueue::TaskQueue(const allocator_pair& memory, std::uint32_t capacity, bool match_tags)
+TaskQueue::TaskQueue(const allocator_pair& memory, uint32_t capacity, bool match_tags)
     : CExtAllacator(memory), ring_(capacity, pool_task_t{}, memory), match_tags_(match_tags) {
     assert(std::has_single_bit(capacity));
 }
@@ -47,13 +47,13 @@ void TaskQueue::close() {
 
 void TaskQueue::grow() {
     decltype(ring_) larger(ring_.size() * 2, pool_task_t{}, ring_.get_allocator());
-    for (std::uint32_t i = 0; i < size_; ++i) larger[i] = at(i);
+    for (uint32_t i = 0; i < size_; ++i) larger[i] = at(i);
     ring_.swap(larger);
     head_ = 0;
 }
 
-pool_task_t TaskQueue::take(std::uint64_t preferred_tag) {
-    std::uint32_t position = 0;
+pool_task_t TaskQueue::take(uint64_t preferred_tag) {
+    uint32_t position = 0;
     if (match_tags_ && preferred_tag) {
         while (position < size_ && at(position).tag != preferred_tag) ++position;
         if (position == size_) position = 0;

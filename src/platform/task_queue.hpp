@@ -16,10 +16,10 @@ struct pool_task_t {
     // Set each time the task has run to its end.
     event_t* done = nullptr;
     // A worker prefers the tag of its last task, when its queue matches tags. 0: none.
-    std::uint64_t tag = 0;
+    uint64_t tag = 0;
     // While it is 0 after the function has returned, the task is only suspended: it is queued again and will
     // be called again, maybe by another worker.
-    std::atomic<std::uint32_t>* guard = nullptr;
+    std::atomic<uint32_t>* guard = nullptr;
     // Never run on the submitting thread of a pool with workers; a full queue grows instead. Guarded tasks
     // never are.
     bool always_queued = false;
@@ -31,7 +31,7 @@ struct pool_task_t {
 class TaskQueue final : public CExtAllacator {
 public:
     // The capacity is a power of two; one place of it stays free.
-    TaskQueue(const allocator_pair& memory, std::uint32_t capacity, bool match_tags);
+    TaskQueue(const allocator_pair& memory, uint32_t capacity, bool match_tags);
 
     // False when the queue is full and the task may as well run where it is.
     bool push(const pool_task_t& task);
@@ -51,17 +51,17 @@ public:
     void close();
 
 private:
-    pool_task_t& at(std::uint32_t position) { return ring_[(head_ + position) & (ring_.size() - 1)]; }
+    pool_task_t& at(uint32_t position) { return ring_[(head_ + position) & (ring_.size() - 1)]; }
     void grow();
-    pool_task_t take(std::uint64_t preferred_tag);
+    pool_task_t take(uint64_t preferred_tag);
 
     mutable std::mutex mutex_;
     std::condition_variable filled_;
     host_vector<pool_task_t> ring_;
-    std::uint32_t head_ = 0;
-    std::uint32_t size_ = 0;
-    std::uint32_t reserved_ = 0; // guarded tasks that are running
-    std::uint32_t idle_ = 0;     // workers that wait
+    uint32_t head_ = 0;
+    uint32_t size_ = 0;
+    uint32_t reserved_ = 0; // guarded tasks that are running
+    uint32_t idle_ = 0;     // workers that wait
     const bool match_tags_;
     bool closed_ = false;
 };

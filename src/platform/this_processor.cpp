@@ -5,8 +5,8 @@
 #include <cerrno>
 #include <cstddef>
 
-std::uint32_t cpu_feature_mask() {
-    static const std::uint32_t mask = read_feature_mask(this_processor);
+uint32_t cpu_feature_mask() {
+    static const uint32_t mask = read_feature_mask(this_processor);
     return mask;
 }
 
@@ -15,23 +15,23 @@ bool cpu_avx2_usable() {
     return usable;
 }
 
-std::uint32_t cpu_detect_features() {
-    static const std::uint32_t word = read_converter_features(this_processor);
+uint32_t cpu_detect_features() {
+    static const uint32_t word = read_converter_features(this_processor);
     return word;
 }
 
 // The affinity mask, which containers and taskset narrow; a machine may have more processors than cpu_set_t
 // has bits.
-std::uint32_t cpu_count() {
+uint32_t cpu_count() {
     for (int processors = CPU_SETSIZE; processors <= 1 << 20; processors *= 2) {
         cpu_set_t* const set = CPU_ALLOC(processors);
         if (!set) break;
-        const std::size_t size = CPU_ALLOC_SIZE(processors);
+        const size_t size = CPU_ALLOC_SIZE(processors);
         const bool known = sched_getaffinity(0, size, set) == 0;
         const bool too_small = !known && errno == EINVAL;
         const int count = known ? CPU_COUNT_S(size, set) : 0;
         CPU_FREE(set);
-        if (count > 0) return static_cast<std::uint32_t>(count);
+        if (count > 0) return uint32_t(count);
         if (!too_small) break;
     }
     return 1;

@@ -9,7 +9,7 @@
 namespace {
 
 // Of all pools in the process.
-constinit std::atomic<std::uint32_t> busy_workers{0};
+constinit std::atomic<uint32_t> busy_workers{0};
 [[maybe_unused]] const int forks_have_none = pthread_atfork(nullptr, nullptr, [] { busy_workers = 0; });
 
 // Runs a task once; false when it is only suspended.
@@ -47,13 +47,13 @@ private:
 } // namespace
 
 SharedThreadPool::SharedThreadPool(const allocator_pair& memory, bool match_tags, int worker_count,
-                                   std::uint32_t queue_capacity, int default_worker_count)
+                                   uint32_t queue_capacity, int default_worker_count)
     : CExtAllacator(memory), workers_(memory) {
     const int count = worker_count == 0 || worker_count == -1 ? default_worker_count : worker_count;
     if (count <= 0) return;
     try {
         queue_ = make_object<TaskQueue>(memory, queue_capacity, match_tags);
-        workers_.reserve(static_cast<std::size_t>(count));
+        workers_.reserve(size_t(count));
         const signals_blocked here;
         for (int i = 0; i < count; ++i) workers_.emplace_back(&SharedThreadPool::worker_loop, this);
     } catch (const std::exception&) {
@@ -64,7 +64,7 @@ SharedThreadPool::SharedThreadPool(const allocator_pair& memory, bool match_tags
 
 SharedThreadPool::~SharedThreadPool() { stop(); }
 
-bool SharedThreadPool::has_idle_workers(std::uint32_t processors) const {
+bool SharedThreadPool::has_idle_workers(uint32_t processors) const {
     return queue_ && busy_workers.load(std::memory_order_relaxed) < processors && queue_->has_idle_workers();
 }
 

@@ -11,8 +11,8 @@ class SharedThreadPool final : public CExtAllacator {
 public:
     // A worker count of 0 or -1 means the default count, -2 means none. A pool that cannot get its queue or
     // all of its threads is complete all the same: it has no workers.
-    SharedThreadPool(const allocator_pair& memory, bool match_tags, int worker_count,
-                     std::uint32_t queue_capacity, int default_worker_count);
+    SharedThreadPool(const allocator_pair& memory, bool match_tags, int worker_count, uint32_t queue_capacity,
+                     int default_worker_count);
 
     // Waits for the tasks that are running; those still queued are dropped and their events stay as they are.
     ~SharedThreadPool() override;
@@ -22,9 +22,9 @@ public:
     // queue cannot grow.
     void submit(const pool_task_t& task);
 
-    std::uint32_t worker_count() const noexcept { return static_cast<std::uint32_t>(workers_.size()); }
+    uint32_t worker_count() const noexcept { return uint32_t(workers_.size()); }
     // Only a look: is a worker idle, while those of all pools in the process leave it one of the processors?
-    bool has_idle_workers(std::uint32_t processors) const;
+    bool has_idle_workers(uint32_t processors) const;
     bool failed() const noexcept { return failed_; }
 
 private:

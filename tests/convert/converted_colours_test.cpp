@@ -229,7 +229,7 @@ void check_flat_picture(const host_format& format, const host_picture& host, con
     }
     for (size_t p = 0; p < format.planes.size(); ++p) {
         const int group = format.planes[p].bytes;
-        const int row = format.row_bytes(p, static_cast<int>(host.record.width));
+        const int row = format.row_bytes(p, int(host.record.width));
         for (uint32_t y = 0; y < host.record.height / format.planes[p].rows; ++y) {
             const uint8_t* first = host.record.planes[p];
             const uint8_t* bytes = first + y * host.record.strides[p];
@@ -244,9 +244,8 @@ constexpr int flat_width = 48, flat_height = 8; // whole groups of every format
 planar_picture flat_picture(const colour& yuv, int chroma_format, int luma_depth, int chroma_depth) {
     picture_format format = decoded(flat_width, flat_height, chroma_format, luma_depth, chroma_depth);
     format.colour.matrix_code = 4;
-    return {format, [&](int c, int, int) {
-                return static_cast<int>(yuv[c] * std::exp2((c ? chroma_depth : luma_depth) - 8));
-            }};
+    return {format,
+            [&](int c, int, int) { return int(yuv[c] * std::exp2((c ? chroma_depth : luma_depth) - 8)); }};
 }
 
 TEST(PixelConverter, AgreesWithTheFormulaForEveryDecodedPicture) {

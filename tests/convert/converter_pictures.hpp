@@ -93,11 +93,11 @@ public:
         for (size_t p = 0; p < format_.planes.size(); ++p)
             for (uint32_t y = 0; y < record.height / format_.planes[p].rows; ++y) {
                 uint8_t* row = record.planes[p] + y * record.strides[p];
-                const int size = format_.row_bytes(p, static_cast<int>(record.width));
+                const int size = format_.row_bytes(p, int(record.width));
                 for (int i = 0; i < size; i += 4) {
                     uint32_t value = random() & mask;
                     if (place.bits == 32 && random() % 8)
-                        value = std::bit_cast<uint32_t>(static_cast<float>(value) / 3e9f - 0.2f);
+                        value = std::bit_cast<uint32_t>(float(value) / 3e9f - 0.2f);
                     std::memcpy(row + i, &value, std::min(4, size - i));
                 }
             }
@@ -119,8 +119,7 @@ public:
     // In steps of 8 bits.
     double component(int c, int group = 0, int row = 0) const {
         const component_place& place = format_.components[c];
-        const uint8_t* bytes = record.planes[place.plane] +
-                               row * static_cast<int>(record.strides[place.plane]) +
+        const uint8_t* bytes = record.planes[place.plane] + row * int(record.strides[place.plane]) +
                                group * format_.planes[place.plane].bytes + place.byte;
         uint32_t word = 0;
         std::memcpy(&word, bytes, place.bytes);
@@ -157,9 +156,8 @@ public:
         auto group = groups.begin();
         for (size_t p = 0; p < format_.planes.size(); group += format_.planes[p++].bytes)
             for (uint32_t y = 0; y < record.height / format_.planes[p].rows; ++y)
-                for (int i = 0; i < format_.row_bytes(p, static_cast<int>(record.width)); ++i)
-                    record.planes[p][y * record.strides[p] + i] =
-                        static_cast<uint8_t>(group[i % format_.planes[p].bytes]);
+                for (int i = 0; i < format_.row_bytes(p, int(record.width)); ++i)
+                    record.planes[p][y * record.strides[p] + i] = uint8_t(group[i % format_.planes[p].bytes]);
     }
 
     frame_record record{};

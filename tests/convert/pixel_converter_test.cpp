@@ -76,9 +76,8 @@ TEST(PixelConverter, EnlargesAroundTheCentreOfSamples) {
     for (const int depth : {8, 10})
         for (const auto& size : sizes) {
             const double unit = std::exp2(depth - 8);
-            const planar_picture ramp(decoded(width, height, 3, depth), [&](int, int x, int y) {
-                return static_cast<int>((40 + 3 * x + 2 * y) * unit);
-            });
+            const planar_picture ramp(decoded(width, height, 3, depth),
+                                      [&](int, int x, int y) { return int((40 + 3 * x + 2 * y) * unit); });
             host_picture host(format_of(depth == 8 ? "I444" : "X410"), size.width, size.height);
             ASSERT_EQ(run(host, ramp), conversion_result::done);
             const auto place = [](int at, int from, int to) { return (at + 0.5) * from / to - 0.5; };
@@ -196,7 +195,7 @@ TEST(PixelConverter, DoesWhatItsOptionsSay) {
         out.format.chroma_siting = {0, 0};
         pixel_converter_c converter({});
         ASSERT_EQ(converter.run(out, source, c.options), conversion_result::done) << c.what;
-        for (int i = 0; i < static_cast<int>(c.expected.size()); ++i)
+        for (int i = 0; i < int(c.expected.size()); ++i)
             EXPECT_EQ(host.component(c.component, c.in_column ? 0 : i, c.in_column ? i : 0), c.expected[i])
                 << c.what << " at " << i;
     }

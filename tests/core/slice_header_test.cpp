@@ -47,7 +47,7 @@ struct slice_header_test : testing::Test {
         if (!dependent) write_slice(w, sps, pps, nal_unit_type, type);
         if (pps.tiles_enabled_flag || pps.entropy_coding_sync_enabled_flag)
             if (const int64_t count = w.ue("num_entry_point_offsets")) {
-                const auto length = static_cast<unsigned>(w.ue("offset_len_minus1", 7) + 1);
+                const auto length = unsigned(w.ue("offset_len_minus1", 7) + 1);
                 for (int64_t k = 0; k < count; ++k) w.u(length, "entry_point_offset_minus1");
             }
         if (pps.slice_segment_header_extension_present_flag) {
@@ -63,7 +63,7 @@ struct slice_header_test : testing::Test {
     static void write_slice(syntax_writer& w, const sps_t& sps, const pps_t& pps, uint8_t nal_unit_type,
                             uint8_t type) {
         w.u(pps.num_extra_slice_header_bits, "slice_reserved_flag");
-        type = static_cast<uint8_t>(w.ue("slice_type", type));
+        type = uint8_t(w.ue("slice_type", type));
         if (pps.output_flag_present_flag) w.u(1, "pic_output_flag");
         bool temporal_mvp = false;
         if (nal_unit_type != idr_n_lp) {
@@ -329,7 +329,7 @@ TEST_F(slice_header_test, substreams_start_where_the_received_bytes_say) {
     EXPECT_EQ(header.substream_start[2], 150u);
 
     // One byte was dropped inside the header, two in the first substream and one in the last.
-    const auto first = static_cast<uint32_t>(header_size) + 1;
+    const auto first = uint32_t(header_size) + 1;
     dropped = {3, first + 2, first + 50, first + 150};
     ASSERT_TRUE(read(idr_n_lp, i, two_rows, data));
     EXPECT_EQ(header.substream_start[1], 98u);

@@ -156,7 +156,7 @@ inline std::vector<uint8_t> write_vps(elements chosen = {}) {
     w.u(4, "vps_video_parameter_set_id");
     w.u(2, "vps_reserved_three_2bits", 3);
     w.u(6, "vps_reserved_zero_6bits");
-    const auto sub_layers = static_cast<unsigned>(w.u(3, "vps_max_sub_layers_minus1") + 1);
+    const auto sub_layers = unsigned(w.u(3, "vps_max_sub_layers_minus1") + 1);
     w.u(1, "vps_temporal_id_nesting_flag");
     w.u(16, "vps_reserved_0xffff_16bits", 0xFFFF);
     write_profile_tier_level(w, sub_layers);
@@ -246,7 +246,7 @@ inline void write_vui(syntax_writer& w, unsigned sub_layers) {
 inline std::vector<uint8_t> write_sps(elements chosen = {}) {
     syntax_writer w(std::move(chosen));
     w.u(4, "sps_video_parameter_set_id");
-    const auto sub_layers = static_cast<unsigned>(w.u(3, "sps_max_sub_layers_minus1") + 1);
+    const auto sub_layers = unsigned(w.u(3, "sps_max_sub_layers_minus1") + 1);
     w.u(1, "sps_temporal_id_nesting_flag");
     write_profile_tier_level(w, sub_layers);
     w.ue("sps_seq_parameter_set_id");
@@ -258,7 +258,7 @@ inline std::vector<uint8_t> write_sps(elements chosen = {}) {
             w.ue("conf_win_" + std::string(side) + "_offset");
     w.ue("bit_depth_luma_minus8");
     w.ue("bit_depth_chroma_minus8");
-    const auto lsb_bits = static_cast<unsigned>(w.ue("log2_max_pic_order_cnt_lsb_minus4", 4) + 4);
+    const auto lsb_bits = unsigned(w.ue("log2_max_pic_order_cnt_lsb_minus4", 4) + 4);
     write_ordering(w, "sps", sub_layers);
     w.ue("log2_min_luma_coding_block_size_minus3");
     w.ue("log2_diff_max_min_luma_coding_block_size", 3);

@@ -33,7 +33,7 @@ public:
                 slice_[ctu] = slice += pick(0, 5) == 0;
                 order_[ctu] = order++;
             }
-        sps_.CtbSizeY = static_cast<uint8_t>(ctb());
+        sps_.CtbSizeY = uint8_t(ctb());
         tile_right_ = tile_column * ctb(), tile_bottom_ = tile_row * ctb();
     }
 
@@ -49,10 +49,10 @@ public:
         };
         ctu_context context{};
         context.sps = &sps_;
-        context.luma_x = static_cast<uint16_t>(x * ctb());
-        context.luma_y = static_cast<uint16_t>(y * ctb());
+        context.luma_x = uint16_t(x * ctb());
+        context.luma_y = uint16_t(y * ctb());
         const auto end = [](int position, int border, int size) {
-            return static_cast<uint16_t>(position < border ? std::min(border, size) : size);
+            return uint16_t(position < border ? std::min(border, size) : size);
         };
         context.tile_right = end(context.luma_x, tile_right_, width_);
         context.tile_bottom = end(context.luma_y, tile_bottom_, height_);

@@ -1,3 +1,4 @@
+// Tests of kernels, once for each instruction set.
 #pragma once
 
 #include "dsp/kernel_sets.hpp"
@@ -43,7 +44,7 @@ void for_each_slot(const Table& portable, const Table& simd, Check check, Index.
     if constexpr (std::is_pointer_v<Table>) {
         if (simd) check(portable, simd, index...);
     } else {
-        for (int i = 0; i < int(portable.size()); i++)
+        for (int i = 0; i < int(portable.size()); ++i)
             for_each_slot(portable[i], simd[i], check, index..., i);
     }
 }

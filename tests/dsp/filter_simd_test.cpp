@@ -12,7 +12,7 @@ namespace dec_hevc_core {
 namespace {
 
 std::mt19937 random_bits(5);
-int pick(int from, int to) { return from + static_cast<int>(random_bits() % unsigned(to - from + 1)); }
+int pick(int from, int to) { return from + int(random_bits() % unsigned(to - from + 1)); }
 
 constexpr ptrdiff_t stride = 64;
 
@@ -22,15 +22,14 @@ template <class Sample> std::vector<Sample> random_samples(int depth) {
     const bool extreme = pick(0, 7) == 0;
     std::vector<Sample> samples(stride * stride);
     for (Sample& s : samples)
-        s = static_cast<Sample>(extreme ? pick(0, 1) * max
-                                        : std::clamp(level + pick(-noise, noise) / 2, 0, max));
+        s = Sample(extreme ? pick(0, 1) * max : std::clamp(level + pick(-noise, noise) / 2, 0, max));
     return samples;
 }
 
 luma_segment random_segment(const luma_segment*) {
-    const auto tc = static_cast<uint8_t>(pick(0, 24));
+    const auto tc = uint8_t(pick(0, 24));
     const auto limit = [&] { return pick(0, 3) ? tc : uint8_t{0}; };
-    return {static_cast<uint8_t>(pick(0, 64)), tc, limit(), limit()};
+    return {uint8_t(pick(0, 64)), tc, limit(), limit()};
 }
 chroma_segment random_segment(const chroma_segment*) {
     const luma_segment s = random_segment(static_cast<const luma_segment*>(nullptr));
@@ -47,7 +46,7 @@ void compare_deblocking(void (*portable)(void*, ptrdiff_t, const Segment*, uint3
         auto got = want;
         std::array<Segment, 8> segments;
         for (Segment& s : segments) s = random_segment(&s);
-        const auto active = static_cast<uint32_t>(pick(0, 255));
+        const auto active = uint32_t(pick(0, 255));
         portable(want.data() + 8 * stride + 8, stride, segments.data(), active);
         faster(got.data() + 8 * stride + 8, stride, segments.data(), active);
         ASSERT_EQ(got, want) << "segments " << active;
@@ -77,16 +76,11 @@ void compare_sao(sao_kernel<Sample> portable, sao_kernel<Sample> faster, int typ
         auto got = want;
         const int largest = (1 << (std::min(depth, 10) - 5)) - 1, scale = depth - std::min(depth, 10);
         std::vector<sao_delta<Sample>> want_deltas(stride * stride);
-        for (auto& d : want_deltas)
-            d = static_cast<sao_delta<Sample>>(pick(-largest, largest) * (1 << scale));
+        for (auto& d : want_deltas) d = sao_delta<Sample>(pick(-largest, largest) * (1 << scale));
         auto got_deltas = want_deltas;
 
-        sao_params params{sao_type(sao_band + type),
-                          static_cast<uint8_t>(pick(0, 31)),
-                          static_cast<uint8_t>(pick(0, 3)),
-                          {}};
-        for (int k = 1; k < 5; ++k)
-            params.offset[k] = static_cast<int16_t>(pick(-largest, largest) * (1 << scale));
+        sao_params params{sao_type(sao_band + type), uint8_t(pick(0, 31)), uint8_t(pick(0, 3)), {}};
+        for (int k = 1; k < 5; ++k) params.offset[k] = int16_t(pick(-largest, largest) * (1 << scale));
         const int width = fused ? pick(1, 40) : 2 * pick(1, 20), height = pick(1, 40);
         const ptrdiff_t first = 2 * stride + 2;
         portable({want.data() + first, stride, want_deltas.data() + first, stride}, params, width, height);

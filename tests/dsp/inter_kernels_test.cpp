@@ -55,13 +55,13 @@ struct interpolation {
         const int shift1 = p.depth - 8, before = taps / 2 - 1;
         auto row = [&](int y, int round) {
             int sum = 0;
-            for (int k = 0; k < taps; k++) sum += coef(fraction_x)[k] * p.get(x + k - before, y);
+            for (int k = 0; k < taps; ++k) sum += coef(fraction_x)[k] * p.get(x + k - before, y);
             return (sum + round) >> shift1;
         };
         if (way() == 0) return p.get(x, y) << (14 - p.depth);
         if (fraction_y == 0) return row(y, round);
         int sum = 0;
-        for (int k = 0; k < taps; k++)
+        for (int k = 0; k < taps; ++k)
             sum += coef(fraction_y)[k] * (fraction_x ? row(y + k - before, 0) : p.get(x, y + k - before));
         return (sum + round) >> (fraction_x ? 6 : shift1);
     }
@@ -97,8 +97,8 @@ void fill(plane& p, const interpolation& f, bool extreme) {
     const int max = (1 << p.depth) - 1;
     const int16_t *coef_x = f.coef(f.fraction_x), *coef_y = f.coef(f.fraction_y);
     const bool lowest = random(0, 1);
-    for (int y = 0; y < p.rows; y++)
-        for (int x = 0; x < p.stride; x++) {
+    for (int y = 0; y < p.rows; ++y)
+        for (int x = 0; x < p.stride; ++x) {
             const bool adds = (coef_x[x % f.taps] < 0) == (coef_y[y % f.taps] < 0);
             p.set(x, y, !extreme ? random(0, max) : adds != lowest ? max : 0);
         }
@@ -120,7 +120,7 @@ void check_filters() {
          &inter_kernel_tables::inter_chroma_uni_weighted_table},
     };
     for (const auto& component : components)
-        for (int slot = 0; slot < 7 * 8 * 4 * 4; slot++) {
+        for (int slot = 0; slot < 7 * 8 * 4 * 4; ++slot) {
             const int depth = 8 + slot / 128, place = slot / 16 % 8, way = slot / 4 % 4;
             const bool is_luma = component.taps == 8, extreme = slot % 2;
             const int width = is_luma ? luma_widths[place] : chroma_widths[place];
@@ -138,8 +138,8 @@ void check_filters() {
             fill(source, f, extreme);
             plane expected_samples = samples, expected_weighted = weighted;
             std::vector<int16_t> intermediate(64 * 64, 77), expected_intermediate = intermediate;
-            for (int y = 0; y < height; y++)
-                for (int x = 0; x < width; x++) {
+            for (int y = 0; y < height; ++y)
+                for (int x = 0; x < width; ++x) {
                     const int value = f(source, left + x, top + y);
                     expected_samples.set(left + x, top + y, uni(source, f, left + x, top + y));
                     expected_weighted.set(left + x, top + y, uni_weighted(source, value, weights));
@@ -169,7 +169,7 @@ void check_filters() {
 }
 
 void check_combinations() {
-    for (int slot = 0; slot < 7 * 10 * 4; slot++) {
+    for (int slot = 0; slot < 7 * 10 * 4; ++slot) {
         const int depth = 8 + slot / 40, place = slot / 4 % 10, width = combine_widths[place];
         const int height = 2 * random(1, 32), denominator = random(0, 7);
         const weight_params w0 = random_weights(depth, denominator), w1 = random_weights(depth, denominator);
@@ -186,8 +186,8 @@ void check_combinations() {
 
         plane mean(depth), weighted(depth), copied(depth);
         plane expected_mean = mean, expected_weighted = weighted, expected_copied = copied;
-        for (int y = 0; y < height; y++)
-            for (int x = 0; x < width; x++) {
+        for (int y = 0; y < height; ++y)
+            for (int x = 0; x < width; ++x) {
                 const int value0 = list0[size_t(y * 64 + x)] + 8192,
                           value1 = list1[size_t(y * 64 + x)] + 8192;
                 expected_mean.set(x, y, average(mean, value0, value1));
@@ -215,7 +215,7 @@ TEST(InterKernels, CombineByTheFormula) { with_every_kernel(check_combinations);
 
 // Blocks of every size, by one or two lists, weighted or not, with vectors of both signs.
 TEST(InterPredict, PlacesEveryBlock) {
-    for (int round = 0; round < 2000; round++) {
+    for (int round = 0; round < 2000; ++round) {
         const int depth = random(8, 14), taps = round % 2 ? 8 : 4, fraction_bits = taps == 8 ? 2 : 3;
         const int width = taps == 8 ? luma_widths[random(0, 7)] : chroma_widths[random(0, 7)];
         const int height = 4 * random(1, taps == 8 ? 16 : 8), lists = random(1, 2),
@@ -226,7 +226,7 @@ TEST(InterPredict, PlacesEveryBlock) {
         plane references[2] = {plane(depth), plane(depth)};
         weight_params weights[2];
         std::vector<inter_reference> used;
-        for (int list = 0; list < lists; list++) {
+        for (int list = 0; list < lists; ++list) {
             fill(references[list], {taps, 0, 0}, false);
             weights[list] = random_weights(depth, denominator);
             used.push_back({references[list].at(0, 0), int16_t(random(-30, 30)), int16_t(random(-30, 30)),
@@ -244,10 +244,10 @@ TEST(InterPredict, PlacesEveryBlock) {
 
         plane picture(depth);
         plane expected = picture;
-        for (int y = top; y < top + height; y++)
-            for (int x = left; x < left + width; x++) {
+        for (int y = top; y < top + height; ++y)
+            for (int x = left; x < left + width; ++x) {
                 int value[2] = {}, single = 0;
-                for (int list = 0; list < lists; list++) {
+                for (int list = 0; list < lists; ++list) {
                     const int mv_x = used[list].mv_x, mv_y = used[list].mv_y, mask = (1 << fraction_bits) - 1;
                     const interpolation f{taps, mv_x & mask, mv_y & mask};
                     const int from_x = x + (mv_x >> fraction_bits), from_y = y + (mv_y >> fraction_bits);

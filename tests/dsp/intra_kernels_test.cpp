@@ -35,7 +35,7 @@ template <class Sample> struct sample_run {
     Sample* data() { return samples.data() + 100; }
 
     template <class At> sample_run(int first, int last, At at) {
-        for (int i = first; i <= last; i++) data()[i] = Sample(at(i));
+        for (int i = first; i <= last; ++i) data()[i] = Sample(at(i));
     }
 };
 
@@ -45,8 +45,8 @@ std::vector<int> expected_prediction(neighbours& p, int mode, bool edge_filters,
     auto at = [&](int x, int y) -> int& { return block[y * n + x]; };
     auto clip = [&](int v) { return std::clamp(v, 0, (1 << depth) - 1); };
     if (mode == 0) {
-        for (int y = 0; y < n; y++)
-            for (int x = 0; x < n; x++)
+        for (int y = 0; y < n; ++y)
+            for (int x = 0; x < n; ++x)
                 at(x, y) = ((n - 1 - x) * p.left(y) + (x + 1) * p.top(n) + (n - 1 - y) * p.top(x) +
                             (y + 1) * p.left(n) + n) /
                            (2 * n);
@@ -54,11 +54,11 @@ std::vector<int> expected_prediction(neighbours& p, int mode, bool edge_filters,
     }
     if (mode == 1) {
         int dc = n;
-        for (int i = 0; i < n; i++) dc += p.top(i) + p.left(i);
+        for (int i = 0; i < n; ++i) dc += p.top(i) + p.left(i);
         dc /= 2 * n;
         std::fill(block.begin(), block.end(), dc);
         if (!edge_filters) return block;
-        for (int i = 1; i < n; i++) {
+        for (int i = 1; i < n; ++i) {
             at(i, 0) = (p.top(i) + 3 * dc + 2) >> 2;
             at(0, i) = (p.left(i) + 3 * dc + 2) >> 2;
         }
@@ -71,8 +71,8 @@ std::vector<int> expected_prediction(neighbours& p, int mode, bool edge_filters,
     auto ref = [&](int x) {
         return x >= 0 ? main(x - 1) : side(-1 + ((x * intra_inv_angle_table[mode - 11] + 128) >> 8));
     };
-    for (int k = 0; k < n; k++)
-        for (int i = 0; i < n; i++) {
+    for (int k = 0; k < n; ++k)
+        for (int i = 0; i < n; ++i) {
             const int index = ((k + 1) * angle) >> 5, fact = ((k + 1) * angle) & 31;
             int value = fact ? ((32 - fact) * ref(i + index + 1) + fact * ref(i + index + 2) + 16) >> 5
                              : ref(i + index + 1);
@@ -111,14 +111,14 @@ void predict(neighbours& p, int mode, bool luma, int depth, Sample* dst, uint16_
 template <class Sample> void check_prediction(int depth) {
     constexpr int stride = 40;
     for (int n = 4; n <= 32; n *= 2)
-        for (int mode = 0; mode < 35; mode++)
-            for (int pattern = 0; pattern < 6; pattern++)
+        for (int mode = 0; mode < 35; ++mode)
+            for (int pattern = 0; pattern < 6; ++pattern)
                 for (bool luma : {false, true}) {
                     neighbours p(n, depth, pattern);
                     std::vector<Sample> got(stride * 34, 77), want = got;
                     // DC is the one table that leaves its edge filter out for 32x32 by itself
                     const auto block = expected_prediction(p, mode, luma && !(mode == 1 && n == 32), depth);
-                    for (int i = 0; i < n * n; i++)
+                    for (int i = 0; i < n * n; ++i)
                         want[stride + 3 + i / n * stride + i % n] = Sample(block[i]);
                     predict(p, mode, luma, depth, got.data() + stride + 3, stride);
                     ASSERT_EQ(got, want)
@@ -128,12 +128,12 @@ template <class Sample> void check_prediction(int depth) {
 
 template <class Sample> void check_smoothing(int depth, bool strong) {
     for (int n = strong ? 32 : 8; n <= 32; n *= 2)
-        for (int pattern = 0; pattern < 50; pattern++) {
+        for (int pattern = 0; pattern < 50; ++pattern) {
             neighbours p(n, depth, pattern), want = p;
-            for (int i = 1; i < 4 * n; i++)
+            for (int i = 1; i < 4 * n; ++i)
                 want.line[i] = (p.line[i - 1] + 2 * p.line[i] + p.line[i + 1] + 2) >> 2;
             if (strong)
-                for (int i = 0; i < 63; i++) {
+                for (int i = 0; i < 63; ++i) {
                     want.left(i) = ((63 - i) * p.top(-1) + (i + 1) * p.left(63) + 32) >> 6;
                     want.top(i) = ((63 - i) * p.top(-1) + (i + 1) * p.top(63) + 32) >> 6;
                     want.top(-1) = p.top(-1);

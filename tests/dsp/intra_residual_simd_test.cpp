@@ -19,7 +19,7 @@ enum pattern { uniform, extreme, sparse, patterns };
 template <class Value> std::vector<Value> random_values(size_t count, int min, int max, int pattern) {
     std::vector<Value> values(count);
     const size_t last = random_bits() % count;
-    for (size_t i = 0; i < count; i++)
+    for (size_t i = 0; i < count; ++i)
         values[i] = pattern == extreme ? Value(random_bits() & 1 ? min : max)
                     : pattern == sparse && i > last
                         ? Value()
@@ -51,8 +51,8 @@ uint64_t random_coded(int size, int pattern) {
 // Sub-blocks, or with `rows` only those whose neighbours to the left and right are not coded either.
 void overwrite_uncoded(std::vector<int16_t>& values, int stride, int size, uint64_t coded, bool rows,
                        int16_t value) {
-    for (int y = 0; y < size; y++)
-        for (int x = 0; x < size; x++)
+    for (int y = 0; y < size; ++y)
+        for (int x = 0; x < size; ++x)
             if (!(coded >> y / 4 * 8 & (rows ? 0xFF : 1 << x / 4))) values[y * stride + x] = value;
 }
 
@@ -61,7 +61,7 @@ void check_residual(const residual_kernel_tables& simd) {
                   [](dequant_fn portable, dequant_fn faster, int lists, int row) {
                       const int size = 4 << row;
                       static constexpr int scales[6] = {40, 45, 51, 57, 64, 72};
-                      for (int n = 0; n < 600; n++) {
+                      for (int n = 0; n < 600; ++n) {
                           const uint64_t coded = random_coded(size, n % patterns);
                           auto levels = random_values<int16_t>(size * size, -32768, 32767, n % 2);
                           overwrite_uncoded(levels, size, size, coded, false, 0);
@@ -82,7 +82,7 @@ void check_residual(const residual_kernel_tables& simd) {
         residual_kernels.inv_transform_add_table, simd.inv_transform_add_table,
         [](inv_transform_add_fn portable, inv_transform_add_fn faster, int row, int kind) {
             SCOPED_TRACE(std::to_string(8 + row) + " bits, kind " + std::to_string(kind));
-            for (int n = 0; n < 300; n++) {
+            for (int n = 0; n < 300; ++n) {
                 const int range = n % 2 ? 32767 : 300, size = transform_size(kind);
                 const uint64_t coded = random_coded(size, n % patterns);
                 auto block = random_values<int16_t>(32 * residual_block_stride, -range - 1, range, n % 4 / 2);
@@ -103,10 +103,10 @@ void check_intra(const intra_kernel_tables& simd) {
     };
     for_each_slot(intra_kernels.intra_angular_table, simd.intra_angular_table,
                   [&](intra_angular_fn portable, intra_angular_fn faster, int row, int size, int vertical) {
-                      for (int mode = vertical ? 19 : 3; mode <= (vertical ? 33 : 17); mode++) {
+                      for (int mode = vertical ? 19 : 3; mode <= (vertical ? 33 : 17); ++mode) {
                           SCOPED_TRACE(std::to_string(8 + row) + " bits, size " + std::to_string(size) +
                                        ", mode " + std::to_string(mode));
-                          for (int n = 0; n < 20 && mode % 16 != 10; n++) {
+                          for (int n = 0; n < 20 && mode % 16 != 10; ++n) {
                               const auto ref = neighbours(row, n);
                               expect_same_plane(8 + row, portable, faster,
                                                 [&](auto kernel, void* dst, uint16_t stride) {
@@ -119,7 +119,7 @@ void check_intra(const intra_kernel_tables& simd) {
     for_each_slot(intra_kernels.intra_planar_table, simd.intra_planar_table,
                   [&](intra_two_ref_fn portable, intra_two_ref_fn faster, int row, int size) {
                       SCOPED_TRACE(std::to_string(8 + row) + " bits, size " + std::to_string(size));
-                      for (int n = 0; n < 100; n++) {
+                      for (int n = 0; n < 100; ++n) {
                           const auto top = neighbours(row, n), left = neighbours(row, n);
                           expect_same_plane(8 + row, portable, faster,
                                             [&](auto kernel, void* dst, uint16_t stride) {

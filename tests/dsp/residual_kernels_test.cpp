@@ -37,7 +37,7 @@ struct transform_block {
     int log2_size() const { return n == 4 ? 2 : n == 8 ? 3 : n == 16 ? 4 : 5; }
     uint64_t coded() const { // sub-blocks
         uint64_t places = 0;
-        for (int i = 0; i < n * n; i++)
+        for (int i = 0; i < n * n; ++i)
             if (levels[i]) places |= uint64_t{1} << (i % n / 4 + i / n / 4 * 8);
         return places;
     }
@@ -64,32 +64,32 @@ struct scaling_lists {
 std::vector<int64_t> expected_residual(const transform_block& b, const scaling_lists& lists) {
     const int n = b.n, depth_shift = 20 - b.depth, scale_shift = b.depth + b.log2_size() - 5;
     std::vector<int64_t> block(n * n), columns(n * n), residual(n * n);
-    for (int i = 0; i < n * n; i++) {
+    for (int i = 0; i < n * n; ++i) {
         const int64_t m = b.lists ? lists.factor(b, i % n, i / n) : 16;
         constexpr int level_scale[] = {40, 45, 51, 57, 64, 72};
         const int64_t scaled = b.levels[i] * m * (level_scale[b.qp % 6] << b.qp / 6);
         block[i] = std::clamp<int64_t>((scaled + (1 << (scale_shift - 1))) >> scale_shift, -32768, 32767);
     }
     if (b.skip) {
-        for (int i = 0; i < n * n; i++)
+        for (int i = 0; i < n * n; ++i)
             residual[i] = (block[i] * 128 + (1 << (depth_shift - 1))) >> depth_shift;
         return residual;
     }
     static constexpr int dst[4][4] = {
         {29, 55, 74, 84}, {74, 74, 0, -74}, {84, -29, -74, 55}, {55, -84, 74, -29}};
     std::vector<int> matrix(n * n);
-    for (int i = 0; i < n * n; i++)
+    for (int i = 0; i < n * n; ++i)
         matrix[i] = n == 4 && b.intra && b.c_idx == 0 ? dst[i / n][i % n] : cosine(n, i / n, i % n);
-    for (int y = 0; y < n; y++)
-        for (int x = 0; x < n; x++) {
+    for (int y = 0; y < n; ++y)
+        for (int x = 0; x < n; ++x) {
             int64_t sum = 64;
-            for (int k = 0; k < n; k++) sum += matrix[k * n + y] * block[k * n + x];
+            for (int k = 0; k < n; ++k) sum += matrix[k * n + y] * block[k * n + x];
             columns[y * n + x] = std::clamp<int64_t>(sum >> 7, -32768, 32767);
         }
-    for (int y = 0; y < n; y++)
-        for (int x = 0; x < n; x++) {
+    for (int y = 0; y < n; ++y)
+        for (int x = 0; x < n; ++x) {
             int64_t sum = 1 << (depth_shift - 1);
-            for (int k = 0; k < n; k++) sum += matrix[k * n + x] * columns[y * n + k];
+            for (int k = 0; k < n; ++k) sum += matrix[k * n + x] * columns[y * n + k];
             residual[y * n + x] = sum >> depth_shift;
         }
     return residual;
@@ -106,7 +106,7 @@ void check(const transform_block& b, const scaling_lists& lists, const Residual&
         std::vector<Sample> got(stride * 34);
         for (auto& sample : got) sample = Sample(random_up_to(max));
         auto want = got;
-        for (int i = 0; i < b.n * b.n; i++) {
+        for (int i = 0; i < b.n * b.n; ++i) {
             Sample& sample = want[stride + 2 + i / b.n * stride + i % b.n];
             sample = Sample(std::clamp<int64_t>(sample + residual[i], 0, max));
         }
@@ -134,7 +134,7 @@ enum level_pattern { corner, full, extreme, dc_only, large_dc_only, patterns };
 
 std::vector<int16_t> random_levels(int n, int pattern) {
     std::vector<int16_t> levels(n * n);
-    for (int i = 0; i < n * n; i++) {
+    for (int i = 0; i < n * n; ++i) {
         if (pattern == corner && (i / n > random_up_to(n) || i % n > random_up_to(n / 2))) continue;
         if (pattern >= dc_only && i > 0) break;
         levels[i] = int16_t(pattern == extreme ? (random_bits() & 1 ? 32767 : -32768)
@@ -145,8 +145,8 @@ std::vector<int16_t> random_levels(int n, int pattern) {
 }
 
 void check_reconstruction(int depth) {
-    for (int variant = 0; variant < 4 * 3 * 2 * 2 * 2 * patterns; variant++)
-        for (int repeat = 0; repeat < 4; repeat++) {
+    for (int variant = 0; variant < 4 * 3 * 2 * 2 * 2 * patterns; ++variant)
+        for (int repeat = 0; repeat < 4; ++repeat) {
             transform_block b{.depth = depth,
                               .n = 4 << variant % 4,
                               .c_idx = variant / 4 % 3,
@@ -169,8 +169,8 @@ void check_reconstruction(int depth) {
 }
 
 void check_lossless(int depth) {
-    for (int size = 0; size < 4; size++)
-        for (int pattern = 0; pattern < patterns; pattern++) {
+    for (int size = 0; size < 4; ++size)
+        for (int pattern = 0; pattern < patterns; ++pattern) {
             transform_block b{.depth = depth, .n = 4 << size, .levels = random_levels(4 << size, pattern)};
             ASSERT_NO_FATAL_FAILURE(check(b, {}, b.levels, way::lossless));
         }

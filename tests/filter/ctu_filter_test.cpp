@@ -36,13 +36,13 @@ public:
         const int ctb = 1 << ctb_log2_;
         width_ = 8 * pick(1, (ctb_log2_ == 6 ? 3 : 5) * ctb / 8);
         height_ = 8 * pick(1, (ctb_log2_ == 6 ? 3 : 5) * ctb / 8);
-        view.columns = static_cast<uint16_t>((width_ + ctb - 1) / ctb);
-        view.rows = static_cast<uint16_t>((height_ + ctb - 1) / ctb);
-        view.ctb_log2 = static_cast<uint8_t>(ctb_log2_);
+        view.columns = uint16_t((width_ + ctb - 1) / ctb);
+        view.rows = uint16_t((height_ + ctb - 1) / ctb);
+        view.ctb_log2 = uint8_t(ctb_log2_);
         view.min_cb_log2 = 3;
         view.min_tb_log2 = 2;
-        view.cb_qp_offset = static_cast<int8_t>(pick(-12, 12));
-        view.cr_qp_offset = static_cast<int8_t>(pick(-12, 12));
+        view.cb_qp_offset = int8_t(pick(-12, 12));
+        view.cr_qp_offset = int8_t(pick(-12, 12));
         const int luma_depth = chance(2) ? 8 : pick(9, 14),
                   chroma_depth = chance(2) ? luma_depth : pick(8, 14);
         for (int c = 0; c < 3; ++c) {
@@ -84,9 +84,9 @@ private:
         const int noise = 1 << pick(1, p.depth), base = pick(0, (1 << p.depth) - 1);
         for (int y = 0; y < p.height; ++y)
             for (int x = 0; x < p.width; ++x)
-                p.at(x, y) = static_cast<uint16_t>(std::clamp(
-                    base + (x / 8 * 3 + y / 8 * 5) % 11 * (1 << (p.depth - 8)) + pick(-noise, noise) / 4, 0,
-                    (1 << p.depth) - 1));
+                p.at(x, y) = uint16_t(std::clamp(base + (x / 8 * 3 + y / 8 * 5) % 11 * (1 << (p.depth - 8)) +
+                                                     pick(-noise, noise) / 4,
+                                                 0, (1 << p.depth) - 1));
     }
 
     void divide() {
@@ -105,7 +105,7 @@ private:
                     for (int x = columns[c]; x < (c + 1 < columns.size() ? columns[c + 1] : view.columns);
                          ++x) {
                         scan.push_back(y * view.columns + x);
-                        tile_of[y * view.columns + x] = static_cast<uint16_t>(r * columns.size() + c);
+                        tile_of[y * view.columns + x] = uint16_t(r * columns.size() + c);
                     }
         order.resize(count);
         for (unsigned k = 0; k < count; ++k) order[scan[k]] = k;
@@ -125,16 +125,12 @@ private:
                        must_begin = k == 0 || (begins_tile(k) && !begins_tile(first));
             if (must_begin || (may_begin && rate && chance(rate))) {
                 first = k;
-                filter_slice s{!chance(4),
-                               chance(2),
-                               static_cast<int8_t>(2 * pick(-6, 6)),
-                               static_cast<int8_t>(2 * pick(-6, 6)),
-                               {}};
+                filter_slice s{!chance(4), chance(2), int8_t(2 * pick(-6, 6)), int8_t(2 * pick(-6, 6)), {}};
                 for (auto& list : s.references)
-                    for (auto& r : list) r = static_cast<int16_t>(pick(0, 2));
+                    for (auto& r : list) r = int16_t(pick(0, 2));
                 slices.push_back(s);
             }
-            slice_of[scan[k]] = static_cast<uint16_t>(slices.size() - 1);
+            slice_of[scan[k]] = uint16_t(slices.size() - 1);
         }
         view.slice_of = slice_of.data();
         view.slices = slices.data();
@@ -172,13 +168,12 @@ private:
                 for (int c = 0; c < 3; ++c) {
                     sao_params& s = record(x, y).sao->component[c];
                     s.type = sao_type((c ? view.sao_chroma : view.sao_luma) ? pick(0, 2) : 0);
-                    s.band_position = static_cast<uint8_t>(pick(0, 31));
-                    s.edge_class = static_cast<uint8_t>(pick(0, 3));
+                    s.band_position = uint8_t(pick(0, 31));
+                    s.edge_class = uint8_t(pick(0, 3));
                     const int shift = planes[c].depth - std::min(planes[c].depth, 10);
                     for (int k = 1; k < 5; ++k)
-                        s.offset[k] = static_cast<int16_t>(
-                            pick(0, planes[c].depth > 9 ? 31 : 7) * (1 << shift) *
-                            (s.type == sao_edge ? (k < 3 ? 1 : -1) : pick(0, 1) * 2 - 1));
+                        s.offset[k] = int16_t(pick(0, planes[c].depth > 9 ? 31 : 7) * (1 << shift) *
+                                              (s.type == sao_edge ? (k < 3 ? 1 : -1) : pick(0, 1) * 2 - 1));
                 }
             }
     }
@@ -192,12 +187,12 @@ private:
             return;
         }
         cu_record u{};
-        u.depth = static_cast<uint8_t>(ctb_log2_ - log2);
+        u.depth = uint8_t(ctb_log2_ - log2);
         const bool intra = chance(4), skipped = !intra && chance(3);
         u.flags = (intra ? cu_record::intra : 0u) | (skipped ? cu_record::skipped : 0u);
         if (!intra && !skipped && chance(2)) {
             const int places[] = {size / 2, size / 4, 3 * size / 4};
-            (chance(2) ? u.split_x : u.split_y) = static_cast<uint8_t>(places[log2 > 3 ? pick(0, 2) : 0]);
+            (chance(2) ? u.split_x : u.split_y) = uint8_t(places[log2 > 3 ? pick(0, 2) : 0]);
         }
         for (int v = 0; v < size; v += 8)
             for (int h = 0; h < size; h += 8) record(x, y).units[z(x + h, y + v, 3)] = u;
@@ -212,16 +207,16 @@ private:
                 const int lists = pick(1, 3);
                 for (int l = 0; l < 2; ++l)
                     if (lists >> l & 1) {
-                        m.ref_idx[l] = static_cast<int16_t>(pick(0, 3));
-                        m.x[l] = static_cast<int16_t>(pick(-4, 4));
-                        m.y[l] = static_cast<int16_t>(pick(-2, 2));
+                        m.ref_idx[l] = int16_t(pick(0, 3));
+                        m.x[l] = int16_t(pick(-4, 4));
+                        m.y[l] = int16_t(pick(-2, 2));
                     }
             }
             const int from_x = part ? u.split_x : 0, from_y = part ? u.split_y : 0;
             for (int v = from_y; v < size; v += 4)
                 for (int h = from_x; h < size; h += 4) const_cast<mv_field&>(motion(x + h, y + v)) = m;
         }
-        const int8_t qp = static_cast<int8_t>(pick(20, 51));
+        const int8_t qp = int8_t(pick(20, 51));
         const bool exempt = view.exempt_blocks && chance(3);
         transform_tree(x, y, log2, qp, exempt, skipped, u.depth);
     }
@@ -234,11 +229,11 @@ private:
         if (!skipped && log2 > 2 && (log2 > 5 || chance(3))) {
             for (int k = 0; k < 4; ++k)
                 transform_tree(x + (k & 1) * size / 2, y + (k >> 1) * size / 2, log2 - 1, qp, exempt, skipped,
-                               static_cast<uint8_t>(depth + 1));
+                               uint8_t(depth + 1));
             return;
         }
         mark(transform_edge, x, y, size, size);
-        const block_info b{depth, static_cast<uint8_t>(!skipped && chance(2)), exempt, qp};
+        const block_info b{depth, uint8_t(!skipped && chance(2)), exempt, qp};
         for (int v = 0; v < size; v += 4)
             for (int h = 0; h < size; h += 4) record(x, y).blocks[z(x + h, y + v, 2)] = b;
     }
@@ -374,7 +369,7 @@ private:
                         max);
             }
             for (int i = 0; i < 8; ++i)
-                if (!(i < 4 ? keep_p : keep_q)) s(l, i - 4) = static_cast<uint16_t>(n[i]);
+                if (!(i < 4 ? keep_p : keep_q)) s(l, i - 4) = uint16_t(n[i]);
         }
     }
 
@@ -388,8 +383,8 @@ private:
             const int d = std::clamp((((s(0) - s(-1)) * 4) + s(-2) - s(1) + 4) >> 3, -tc, tc),
                       max = (1 << pl.depth) - 1;
             const int p0 = s(-1) + d, q0 = s(0) - d;
-            if (!keep_p) s(-1) = static_cast<uint16_t>(std::clamp(p0, 0, max));
-            if (!keep_q) s(0) = static_cast<uint16_t>(std::clamp(q0, 0, max));
+            if (!keep_p) s(-1) = uint16_t(std::clamp(p0, 0, max));
+            if (!keep_q) s(0) = uint16_t(std::clamp(q0, 0, max));
         }
     }
 
@@ -421,7 +416,7 @@ private:
                     static constexpr int index[5] = {1, 2, 0, 3, 4};
                     if (usable) offset = s.offset[index[sum]];
                 }
-                pl.at(x, y) = static_cast<uint16_t>(std::clamp(before.at(x, y) + offset, 0, max));
+                pl.at(x, y) = uint16_t(std::clamp(before.at(x, y) + offset, 0, max));
             }
     }
 
@@ -443,12 +438,12 @@ struct packed_plane {
             for (int x = 0; x < p.width; ++x) set(x, y, p.at(x, y));
     }
     void set(int x, int y, uint16_t v) {
-        std::byte* s = view.origin + (y * view.stride + x) * static_cast<ptrdiff_t>(view.sample_size());
+        std::byte* s = view.origin + (y * view.stride + x) * ptrdiff_t(view.sample_size());
         view.depth > 8 ? void(*reinterpret_cast<uint16_t*>(s) = v) : void(*s = static_cast<std::byte>(v));
     }
     int get(int x, int y) const {
-        const std::byte* s = view.origin + (y * view.stride + x) * static_cast<ptrdiff_t>(view.sample_size());
-        return view.depth > 8 ? *reinterpret_cast<const uint16_t*>(s) : static_cast<int>(*s);
+        const std::byte* s = view.origin + (y * view.stride + x) * ptrdiff_t(view.sample_size());
+        return view.depth > 8 ? *reinterpret_cast<const uint16_t*>(s) : int(*s);
     }
 };
 
@@ -480,7 +475,7 @@ std::vector<early_sample> filter_in_random_legal_order(random_picture& p,
             if (p.view.parallel && filters[r]->needs_finishing(a)) finishing[r].push_back(a);
 
     const auto ready = [&](uint32_t a) {
-        const int x = static_cast<int>(a % p.view.columns), y = static_cast<int>(a / p.view.columns);
+        const int x = int(a % p.view.columns), y = int(a / p.view.columns);
         for (int v = std::max(y - 1, 0); v <= std::min(y + 1, p.view.rows - 1); ++v)
             for (int h = std::max(x - 1, 0); h <= std::min(x + 1, p.view.columns - 1); ++h) {
                 const uint32_t b = v * p.view.columns + h;
@@ -504,7 +499,7 @@ std::vector<early_sample> filter_in_random_legal_order(random_picture& p,
         for (int n = 0; n < 20; ++n) read_early();
         left = 0;
         for (unsigned r = 0; r < regions; ++r) left += first[r].size() + finishing[r].size();
-        const unsigned r = static_cast<unsigned>(p.pick(0, static_cast<int>(regions) - 1));
+        const unsigned r = unsigned(p.pick(0, int(regions) - 1));
         if (!first[r].empty() && p.chance(2)) {
             const uint32_t a = first[r].front();
             first[r].erase(first[r].begin());

@@ -113,7 +113,7 @@ public:
 
     void push(std::span<const uint8_t> data) {
         while (!data.empty()) {
-            const auto size = static_cast<uint32_t>(std::min<size_t>(data.size(), push_size_));
+            const auto size = uint32_t(std::min<size_t>(data.size(), push_size_));
             const uint32_t taken = stream_->push(stream_, data.data(), size);
             require(taken <= size);
             // Whatever keeps a push from taking anything can be looked at and cleared.
@@ -268,7 +268,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
             host.push({input.begin(), action});
             input = {action, input.end()};
             if (input.size() < action_size) break;
-            host.act(actions[input[4] % std::size(actions)], static_cast<uint16_t>(input[5] | input[6] << 8));
+            host.act(actions[input[4] % std::size(actions)], uint16_t(input[5] | input[6] << 8));
             input = input.subspan(action_size);
         }
         host.finish();

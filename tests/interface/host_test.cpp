@@ -211,7 +211,7 @@ TEST(commands, stop_until_the_next_start) {
 
 TEST(push, stops_for_parameter_sets_only_before_the_start) {
     const auto data = read_stream("hash_crc.hevc");
-    const auto size = static_cast<uint32_t>(data.size());
+    const auto size = uint32_t(data.size());
     host host;
     uint32_t taken = host.stream->push(host.stream, data.data(), size);
     EXPECT_EQ(host.command(CMD_GET_STATUS), HEVCIN_STATUS_SPS | HEVCIN_STATUS_STOPPED);

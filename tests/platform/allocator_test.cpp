@@ -11,7 +11,7 @@ namespace {
 int live_blocks = 0;
 int blocks_left = 0; // a host that runs out of memory
 
-void* host_malloc(std::size_t size) {
+void* host_malloc(size_t size) {
     if (blocks_left-- <= 0) return nullptr;
     ++live_blocks;
     return std::malloc(size);
@@ -30,14 +30,14 @@ template <bool Malloc, bool Free> void* answer(const char* name) {
 
 struct i_part : CExtAllacator {
     using CExtAllacator::CExtAllacator;
-    virtual std::size_t size() const = 0;
+    virtual size_t size() const = 0;
 };
 
 struct part : i_part {
-    part(const allocator_pair& memory, std::size_t size) : i_part(memory), values(size, 0, memory) {
+    part(const allocator_pair& memory, size_t size) : i_part(memory), values(size, 0, memory) {
         if (size == 13) throw 13;
     }
-    std::size_t size() const override { return values.size(); }
+    size_t size() const override { return values.size(); }
     std::vector<int, host_allocator_of<int>> values;
 };
 
@@ -69,11 +69,11 @@ TEST_F(Allocator, ObjectsGoBackWhereTheyCameFrom) {
 }
 
 TEST_F(Allocator, BufferGrowsAlignedAndKeepsItsValues) {
-    aligned_buffer_c<std::uint16_t, 64> buffer(host);
-    for (std::size_t count : {1, 100, 5000}) {
+    aligned_buffer_c<uint16_t, 64> buffer(host);
+    for (size_t count : {1, 100, 5000}) {
         buffer.reserve(count);
-        EXPECT_EQ(reinterpret_cast<std::uintptr_t>(buffer.data()) % 64, 0u);
-        buffer[count - 1] = static_cast<std::uint16_t>(count);
+        EXPECT_EQ(reinterpret_cast<uintptr_t>(buffer.data()) % 64, 0u);
+        buffer[count - 1] = uint16_t(count);
     }
     blocks_left = 0;
     EXPECT_THROW(buffer.reserve(5001), std::bad_alloc);
@@ -83,7 +83,7 @@ TEST_F(Allocator, BufferGrowsAlignedAndKeepsItsValues) {
     EXPECT_EQ(buffer[99], 100);
     EXPECT_EQ(buffer[4999], 5000);
 
-    aligned_buffer_c<std::uint16_t, 64> other = std::move(buffer);
+    aligned_buffer_c<uint16_t, 64> other = std::move(buffer);
     EXPECT_EQ(buffer.capacity(), 0u);
     EXPECT_EQ(other[99], 100);
 }

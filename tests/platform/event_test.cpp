@@ -13,8 +13,8 @@ constexpr auto signalled = wait_result::signalled;
 constexpr auto timed_out = wait_result::timed_out;
 
 TEST(Event, HostVisibleCodes) {
-    EXPECT_EQ(static_cast<int>(signalled), 4);
-    EXPECT_EQ(static_cast<int>(timed_out), 60);
+    EXPECT_EQ(int(signalled), 4);
+    EXPECT_EQ(int(timed_out), 60);
 }
 
 TEST(Event, ManualResetStaysSignalled) {

@@ -8,26 +8,26 @@
 
 namespace {
 
-constexpr std::uint32_t bit(unsigned position) { return std::uint32_t{1} << position; }
+constexpr uint32_t bit(unsigned position) { return uint32_t{1} << position; }
 
 struct processor {
     const char* name;
-    std::uint32_t last_leaf;
+    uint32_t last_leaf;
     bool amd;
-    std::uint32_t leaf1_eax, leaf1_ecx, leaf1_edx;
-    std::uint32_t leaf7_ebx;
-    std::uint32_t last_extended_leaf, extended_eax, extended_ecx, extended_edx;
-    std::uint64_t enabled_states;
+    uint32_t leaf1_eax, leaf1_ecx, leaf1_edx;
+    uint32_t leaf7_ebx;
+    uint32_t last_extended_leaf, extended_eax, extended_ecx, extended_edx;
+    uint64_t enabled_states;
 
-    std::uint32_t mask;
-    std::uint32_t converter_features;
+    uint32_t mask;
+    uint32_t converter_features;
     bool avx2;
 };
 
 const processor* current;
 
 constexpr processor_id table{
-    [](std::uint32_t leaf, std::uint32_t) -> processor_id::registers {
+    [](uint32_t leaf, uint32_t) -> processor_id::registers {
         const processor& p = *current;
         switch (leaf) {
         case 0: // AuthenticAMD or GenuineIntel
@@ -47,9 +47,9 @@ constexpr processor_id table{
     [] { return current->enabled_states; },
 };
 
-constexpr std::uint32_t sse2_edx = bit(23) | bit(25) | bit(26);
-constexpr std::uint32_t sse42_ecx = bit(0) | bit(9) | bit(19) | bit(20);
-constexpr std::uint32_t avx_ecx = sse42_ecx | bit(12) | bit(27) | bit(28);
+constexpr uint32_t sse2_edx = bit(23) | bit(25) | bit(26);
+constexpr uint32_t sse42_ecx = bit(0) | bit(9) | bit(19) | bit(20);
+constexpr uint32_t avx_ecx = sse42_ecx | bit(12) | bit(27) | bit(28);
 
 const processor processors[] = {
     {"no leaves", 0, false, 0, ~0u, ~0u, ~0u, 0x80000001, 0, ~0u, ~0u, 7, 0, 1, false},
@@ -85,7 +85,7 @@ TEST(Processor, KnowsThisOne) {
 }
 
 TEST(Processor, CountsOnlyWhatTheThreadMayUse) {
-    const std::uint32_t all = cpu_count();
+    const uint32_t all = cpu_count();
     std::thread([] {
         cpu_set_t one;
         CPU_ZERO(&one);

@@ -60,7 +60,7 @@ volatile bool deeper = true;
 
 TEST(Faults, EndTheInnermostGuardedWorkAgainAndAgain) {
     fault_handler_user user;
-    const std::uint32_t before = caught_fault_count();
+    const uint32_t before = caught_fault_count();
     for (int round = 0; round < 2; ++round) {
         for (int signal : {SIGFPE, SIGSEGV, SIGBUS, SIGILL})
             EXPECT_FALSE(run_guarded([=] { raise(signal); }));

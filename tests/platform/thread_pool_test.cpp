@@ -16,11 +16,11 @@ constexpr int no_workers = -2;
 struct job {
     std::function<void()> work;
     event_t done{true};
-    std::atomic<std::uint32_t> guard{0};
+    std::atomic<uint32_t> guard{0};
 
     explicit job(std::function<void()> function) : work(std::move(function)) {}
 
-    pool_task_t task(std::uint64_t tag = 0) {
+    pool_task_t task(uint64_t tag = 0) {
         pool_task_t task;
         task.function = [](void* self) { static_cast<job*>(self)->work(); };
         task.argument = this;
@@ -68,8 +68,7 @@ TEST(ThreadPool, AWorkerPrefersTheTagOfItsLastTask) {
     pool.submit(first.task(7));
     first.started.wait();
     for (int tag : {0, 8, 7, 9, 7, 8})
-        pool.submit(
-            jobs.emplace_back([&order, tag] { order.push_back(tag); }).task(static_cast<std::uint64_t>(tag)));
+        pool.submit(jobs.emplace_back([&order, tag] { order.push_back(tag); }).task(uint64_t(tag)));
     first.release.set();
     for (job& j : jobs) j.done.wait();
     EXPECT_EQ(order, (std::vector{7, 7, 0, 8, 8, 9}));
@@ -192,8 +191,8 @@ TEST(ThreadPool, WorkerCounts) {
 int blocks_left;
 
 TEST(ThreadPool, RunsTasksOnTheSubmitterWhenMemoryIsShort) {
-    const allocator_pair host{
-        [](std::size_t size) { return blocks_left-- > 0 ? std::malloc(size) : nullptr; }, std::free};
+    const allocator_pair host{[](size_t size) { return blocks_left-- > 0 ? std::malloc(size) : nullptr; },
+                              std::free};
     for (int blocks = 0;; ++blocks) {
         blocks_left = blocks;
         SharedThreadPool pool(host, false, 2, 16, 1);

@@ -7,7 +7,7 @@
 
 namespace {
 
-std::uint32_t hidden_features() {
+uint32_t hidden_features() {
     const char* set = std::getenv("HIGHEST_SET");
     const std::string highest = set ? set : "";
     if (highest == "ssse3") return 0;
@@ -18,7 +18,7 @@ std::uint32_t hidden_features() {
 
 } // namespace
 
-std::uint32_t cpu_feature_mask() { return read_feature_mask(this_processor) & ~hidden_features(); }
+uint32_t cpu_feature_mask() { return read_feature_mask(this_processor) & ~hidden_features(); }
 bool cpu_avx2_usable() { return false; }
-std::uint32_t cpu_detect_features() { return read_converter_features(this_processor); }
-std::uint32_t cpu_count() { return 1; }
+uint32_t cpu_detect_features() { return read_converter_features(this_processor); }
+uint32_t cpu_count() { return 1; }

@@ -23,11 +23,11 @@ public:
         const uint8_t end = 0x80, zero = 0;
         add({&end, 1});
         while (used_ != 56) add({&zero, 1});
-        for (int i = 0; i < 8; ++i) block_[56 + i] = static_cast<uint8_t>(bits >> (8 * i));
+        for (int i = 0; i < 8; ++i) block_[56 + i] = uint8_t(bits >> (8 * i));
         digest_block();
         std::vector<uint8_t> result;
         for (const uint32_t word : state_)
-            for (int i = 0; i < 4; ++i) result.push_back(static_cast<uint8_t>(word >> (8 * i)));
+            for (int i = 0; i < 4; ++i) result.push_back(uint8_t(word >> (8 * i)));
         return result;
     }
 
@@ -37,8 +37,7 @@ private:
             {7, 12, 17, 22}, {5, 9, 14, 20}, {4, 11, 16, 23}, {6, 10, 15, 21}};
         static const auto constants = [] {
             std::array<uint32_t, 64> values;
-            for (int i = 0; i < 64; ++i)
-                values[i] = static_cast<uint32_t>(std::fabs(std::sin(i + 1.0)) * 4294967296.0);
+            for (int i = 0; i < 64; ++i) values[i] = uint32_t(std::fabs(std::sin(i + 1.0)) * 4294967296.0);
             return values;
         }();
         uint32_t words[16];
@@ -92,7 +91,7 @@ inline std::vector<uint8_t> hash_plane(hash_type type, const plane_bytes& plane)
         for (const uint8_t byte : plane.bytes) shift_in(byte);
         shift_in(0);
         shift_in(0);
-        return {static_cast<uint8_t>(crc >> 8), static_cast<uint8_t>(crc)};
+        return {uint8_t(crc >> 8), uint8_t(crc)};
     }
     uint32_t sum = 0;
     const uint8_t* at = plane.bytes.data();
@@ -100,6 +99,5 @@ inline std::vector<uint8_t> hash_plane(hash_type type, const plane_bytes& plane)
         for (unsigned x = 0; x < plane.width; ++x)
             for (unsigned i = 0; i < plane.sample_size; ++i)
                 sum += *at++ ^ ((x & 0xFF) ^ (y & 0xFF) ^ (x >> 8) ^ (y >> 8));
-    return {static_cast<uint8_t>(sum >> 24), static_cast<uint8_t>(sum >> 16), static_cast<uint8_t>(sum >> 8),
-            static_cast<uint8_t>(sum)};
+    return {uint8_t(sum >> 24), uint8_t(sum >> 16), uint8_t(sum >> 8), uint8_t(sum)};
 }

@@ -70,7 +70,7 @@ private:
         const std::vector<char> bytes{std::istreambuf_iterator<char>(file), {}};
         auto data = reinterpret_cast<const uint8_t*>(bytes.data());
         for (size_t left = bytes.size(); left;) {
-            const auto size = static_cast<uint32_t>(std::min<size_t>(left, push_size));
+            const auto size = uint32_t(std::min<size_t>(left, push_size));
             const uint32_t taken = stream_->push(stream_, data, size);
             take_events();
             data += taken;
@@ -178,7 +178,7 @@ int main(int count, char** arguments) {
         const std::string argument = arguments[i];
         auto value = [&](const char* name, uint32_t& out) {
             if (argument.rfind(name, 0) != 0) return false;
-            out = static_cast<uint32_t>(std::stoul(argument.substr(std::strlen(name))));
+            out = uint32_t(std::stoul(argument.substr(std::strlen(name))));
             return true;
         };
         if (value("--threads=", threads) || value("--threading=", threading) || value("--push=", push))

@@ -43,7 +43,7 @@ void deblock(const lines<Sample, Horizontal>& s, const luma_segment& segment, in
         if (strong) {
             const auto set = [&](int i, int old, int value) {
                 const int reach = 2 * (i < 0 ? tc_p : tc_q);
-                s(l, i) = static_cast<Sample>(std::clamp(value, old - reach, old + reach));
+                s(l, i) = Sample(std::clamp(value, old - reach, old + reach));
             };
             set(-1, p0, (p2 + 2 * p1 + 2 * p0 + 2 * q0 + q1 + 4) >> 3);
             set(-2, p1, (p2 + p1 + p0 + q0 + 2) >> 2);
@@ -55,9 +55,7 @@ void deblock(const lines<Sample, Horizontal>& s, const luma_segment& segment, in
         }
         const int delta = (9 * (q0 - p0) - 3 * (q1 - p1) + 8) >> 4;
         if (std::abs(delta) >= 10 * tc) continue;
-        const auto add = [&](int i, int old, int d) {
-            s(l, i) = static_cast<Sample>(std::clamp(old + d, 0, max));
-        };
+        const auto add = [&](int i, int old, int d) { s(l, i) = Sample(std::clamp(old + d, 0, max)); };
         const auto second = [](int outer, int middle, int inner, int d, int limit) {
             return std::clamp((((outer + inner + 1) >> 1) - middle + d) >> 1, -limit, limit);
         };
@@ -74,8 +72,8 @@ void deblock(const lines<Sample, Horizontal>& s, const chroma_segment& segment, 
     const int tc_p = segment.tc_p << (depth - 8), tc_q = segment.tc_q << (depth - 8), max = (1 << depth) - 1;
     for (int l = 0; l < 4; ++l) {
         const int p0 = s(l, -1), q0 = s(l, 0), delta = ((q0 - p0) * 4 + s(l, -2) - s(l, 1) + 4) >> 3;
-        s(l, -1) = static_cast<Sample>(std::clamp(p0 + std::clamp(delta, -tc_p, tc_p), 0, max));
-        s(l, 0) = static_cast<Sample>(std::clamp(q0 - std::clamp(delta, -tc_q, tc_q), 0, max));
+        s(l, -1) = Sample(std::clamp(p0 + std::clamp(delta, -tc_p, tc_p), 0, max));
+        s(l, 0) = Sample(std::clamp(q0 - std::clamp(delta, -tc_q, tc_q), 0, max));
     }
 }
 

@@ -1,11 +1,10 @@
-#pragma once
-
-#include "dsp/kernel_table.hpp"
-
 // Deblocking of the segments of one edge; a segment is four lines that cross an edge of the 8x8 grid (H.265
 // 8.7.2.5). `sample` is q0 of segment 0's first line; its type is uint8_t at 8 bits and uint16_t above.
 // Strides count samples. Bit k of `active` tells whether segment k is filtered: nothing is read or written in
 // others. In its lines, up to 4 samples on each side of the edge are read, and may be written back unchanged.
+#pragma once
+
+#include "dsp/kernel_table.hpp"
 
 namespace dec_hevc_core {
 

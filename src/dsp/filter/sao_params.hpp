@@ -1,3 +1,4 @@
+// Sample adaptive offset as the stream codes it (7.4.9.3.2).
 #pragma once
 
 #include <cstdint>

@@ -8,15 +8,14 @@ namespace {
 
 template <class Sample, int Depth> void add_up_left(const sao_area<Sample>& a, ptrdiff_t row, int column) {
     Sample& s = a.samples[(row - 1) * a.stride + column - 1];
-    s = static_cast<Sample>(
-        std::clamp(s + a.deltas[(row - 1) * a.delta_stride + column - 1], 0, (1 << Depth) - 1));
+    s = Sample(std::clamp(s + a.deltas[(row - 1) * a.delta_stride + column - 1], 0, (1 << Depth) - 1));
 }
 
 template <class Sample, int Depth, bool Fused>
 void band_rows(const sao_area<Sample>& a, const sao_params& params, int width, int height) {
     std::array<sao_delta<Sample>, 32> table{};
     for (int k = 0; k < 4; ++k)
-        table[(params.band_position + k) & 31] = static_cast<sao_delta<Sample>>(params.offset[k + 1]);
+        table[(params.band_position + k) & 31] = sao_delta<Sample>(params.offset[k + 1]);
     for (int r = 0; r < height; ++r)
         for (int c = 0; c < width; ++c) {
             if constexpr (Fused) add_up_left<Sample, Depth>(a, r, c);
@@ -35,8 +34,7 @@ void edge_rows(const sao_area<Sample>& a, const sao_params& params, int width, i
             const int sum = 2 + (*s > before) - (*s < before) + (*s > after) - (*s < after);
             // Only now: the sample up and left is a neighbour of the 135 degree class.
             if constexpr (Fused) add_up_left<Sample, Depth>(a, r, c);
-            a.deltas[r * a.delta_stride + c] =
-                static_cast<sao_delta<Sample>>(params.offset[sao_edge_index[sum]]);
+            a.deltas[r * a.delta_stride + c] = sao_delta<Sample>(params.offset[sao_edge_index[sum]]);
         }
 }
 

@@ -1,3 +1,8 @@
+// The sample work of SAO (8.7.3) for one rectangle of a plane.
+//
+// SAO runs in place, yet edge offset must compare samples as they were before it. So a kernel never adds a
+// sample's own offset: it writes it as a delta, and the delta is added when nothing will read the old sample
+// any more.
 #pragma once
 
 #include "dsp/filter/sao_params.hpp"
@@ -7,12 +12,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <type_traits>
-
-// The sample work of SAO (8.7.3) for one rectangle of a plane.
-//
-// SAO runs in place, yet edge offset must compare samples as they were before it. So a kernel never adds a
-// sample's own offset: it writes it as a delta, and the delta is added when nothing will read the old sample
-// any more.
 
 namespace dec_hevc_core {
 

@@ -1,3 +1,4 @@
+// The taps of fractional sample interpolation.
 #pragma once
 
 #include <cstdint>

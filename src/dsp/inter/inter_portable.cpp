@@ -11,7 +11,7 @@ namespace {
 
 template <int Taps, class Value> int filter_sum(const Value* p, ptrdiff_t step, const int16_t* coef) {
     int sum = 0;
-    for (int k = 0; k < Taps; k++) sum += coef[k] * p[(k - (Taps / 2 - 1)) * step];
+    for (int k = 0; k < Taps; ++k) sum += coef[k] * p[(k - (Taps / 2 - 1)) * step];
     return sum;
 }
 
@@ -53,19 +53,19 @@ struct portable_kernels {
             constexpr int before = Taps / 2 - 1;
             int16_t rows[64 + Taps - 1][64];
             in -= before * stride;
-            for (int y = 0; y < height + Taps - 1; y++, in += stride)
-                for (int x = 0; x < width; x++)
+            for (int y = 0; y < height + Taps - 1; ++y, in += stride)
+                for (int x = 0; x < width; ++x)
                     rows[y][x] = int16_t((filter_sum<Taps>(in + x, 1, coef_x) - bias) >> shift);
-            for (int y = 0; y < height; y++, out += dst_stride)
-                for (int x = 0; x < width; x++) {
+            for (int y = 0; y < height; ++y, out += dst_stride)
+                for (int x = 0; x < width; ++x) {
                     const int value = (filter_sum<Taps>(&rows[y + before][x], 64, coef_y) + round) >> 6;
                     out[x] = finish<Sample, Output>(value, weights, depth);
                 }
         } else {
             const ptrdiff_t step = Way == filter_case::horizontal ? 1 : stride;
             const int16_t* coef = Way == filter_case::horizontal ? coef_x : coef_y;
-            for (int y = 0; y < height; y++, in += stride, out += dst_stride)
-                for (int x = 0; x < width; x++) {
+            for (int y = 0; y < height; ++y, in += stride, out += dst_stride)
+                for (int x = 0; x < width; ++x) {
                     const int value = (filter_sum<Taps>(in + x, step, coef) - bias + round) >> shift;
                     out[x] = finish<Sample, Output>(value, weights, depth);
                 }
@@ -79,11 +79,11 @@ struct portable_kernels {
         const ptrdiff_t dst_stride = Output == inter_output::bi_stage1 ? bi_pred_buffer::stride : stride;
         auto* out = static_cast<Target*>(dst);
         auto* in = static_cast<const Sample*>(src);
-        for (int y = 0; y < height; y++, in += stride, out += dst_stride)
+        for (int y = 0; y < height; ++y, in += stride, out += dst_stride)
             if constexpr (Output == inter_output::samples)
                 std::copy_n(in, width, out);
             else
-                for (int x = 0; x < width; x++)
+                for (int x = 0; x < width; ++x)
                     out[x] = finish<Sample, Output>((in[x] << (14 - depth)) - 8192, weights, depth);
     }
 
@@ -93,8 +93,8 @@ struct portable_kernels {
                                           const weight_params* weights1, int width, int depth) {
         constexpr int list_stride = bi_pred_buffer::stride;
         auto* out = static_cast<Sample*>(dst);
-        for (int y = 0; y < height; y++, out += stride, list0 += list_stride, list1 += list_stride)
-            for (int x = 0; x < width; x++)
+        for (int y = 0; y < height; ++y, out += stride, list0 += list_stride, list1 += list_stride)
+            for (int x = 0; x < width; ++x)
                 if constexpr (Weighted) {
                     // Unsigned, since the weights of a broken stream can overflow the sum.
                     const unsigned sum =
@@ -113,8 +113,8 @@ struct portable_kernels {
                                        ptrdiff_t stride, int width) {
         auto* out = static_cast<Sample*>(dst);
         auto *in0 = static_cast<const Sample*>(src0), *in1 = static_cast<const Sample*>(src1);
-        for (int y = 0; y < height; y++, out += stride, in0 += stride, in1 += stride)
-            for (int x = 0; x < width; x++) out[x] = Sample((in0[x] + in1[x] + 1) >> 1);
+        for (int y = 0; y < height; ++y, out += stride, in0 += stride, in1 += stride)
+            for (int x = 0; x < width; ++x) out[x] = Sample((in0[x] + in1[x] + 1) >> 1);
     }
 };
 

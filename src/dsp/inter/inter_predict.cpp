@@ -11,7 +11,7 @@ namespace {
 
 template <size_t Count> constexpr auto make_places(const std::array<uint8_t, Count>& widths) {
     std::array<uint8_t, 33> places{};
-    for (size_t i = 0; i < Count; i++) places[widths[i] / 2] = uint8_t(i);
+    for (size_t i = 0; i < Count; ++i) places[widths[i] / 2] = uint8_t(i);
     return places;
 }
 
@@ -85,7 +85,7 @@ template <class Component> void predict(const inter_block& block, std::span<cons
     }
 
     bi_pred_buffer prediction[2];
-    for (int list = 0; list < 2; list++)
+    for (int list = 0; list < 2; ++list)
         predict_from<Component>(lists[list], block, Component::bi_stage1, prediction[list].values);
 
     const auto& table =

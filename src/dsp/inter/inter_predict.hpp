@@ -1,11 +1,10 @@
+// Motion-compensated prediction of one block in one plane.
 #pragma once
 
 #include "dsp/inter/weight_params.hpp"
 
 #include <cstdint>
 #include <span>
-
-// Motion-compensated prediction of one block in one plane.
 
 namespace dec_hevc_core {
 

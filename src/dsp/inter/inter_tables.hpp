@@ -1,11 +1,3 @@
-#pragma once
-
-#include "dsp/inter/weight_params.hpp"
-#include "dsp/kernel_table.hpp"
-
-#include <array>
-#include <cstdint>
-
 // The kernels of inter prediction. Every kernel is reached through a table, indexed by bit depth, block width
 // and filter case, and serves exactly the width and the depth of its slot.
 //
@@ -16,6 +8,13 @@
 // A kernel uses the reference block and, in a direction that it filters, 3 samples before and 4 after it
 // (luma) or 1 before and 2 after it (chroma). It may load up to 8 bytes more to the right, whatever they
 // hold, so a plane needs that much memory behind its last row. It writes its block and nothing else.
+#pragma once
+
+#include "dsp/inter/weight_params.hpp"
+#include "dsp/kernel_table.hpp"
+
+#include <array>
+#include <cstdint>
 
 namespace dec_hevc_core {
 

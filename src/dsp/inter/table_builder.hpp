@@ -1,13 +1,12 @@
-#pragma once
-
-#include "dsp/inter/inter_tables.hpp"
-
 // Lays a family of kernels out in the tables. A family is a struct of static function templates, `copy`,
 // `filter`, `combine` and `mean`, written once for all widths and depths. Its `filters` (which counts copies
 // in) and `combines` tell which slots it fills; the others stay null.
 //
 // A slot is a tiny function that adds its two constants, width and depth. Some 50 bodies serve 1,484 slots
 // that way and are no slower than a body for each.
+#pragma once
+
+#include "dsp/inter/inter_tables.hpp"
 
 namespace dec_hevc_core {
 

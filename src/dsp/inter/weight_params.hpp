@@ -1,3 +1,4 @@
+// What weighted prediction needs to know.
 #pragma once
 
 #include <cstdint>

@@ -1,10 +1,10 @@
+// What H.265 fixes for each intra prediction mode: 0 planar, 1 DC, 2 to 34 angular.
 #pragma once
 
 #include <algorithm>
 #include <array>
 #include <cstdint>
 
-// What H.265 fixes for each intra prediction mode: 0 planar, 1 DC, 2 to 34 angular.
 namespace dec_hevc_core {
 
 // Those with kernels of their own. All others are angular modes in between.
@@ -32,8 +32,8 @@ inline constexpr int16_t intra_inv_angle_table[15] = {-4096, -1638, -910, -630, 
 inline constexpr auto intra_filter_decision = [] {
     std::array<std::array<uint8_t, 35>, 3> smoothed{};
     constexpr int threshold[3] = {7, 1, 0}; // intraHorVerDistThres
-    for (int size = 0; size < 3; size++)
-        for (int mode = 0; mode < 35; mode++) {
+    for (int size = 0; size < 3; ++size)
+        for (int mode = 0; mode < 35; ++mode) {
             const auto distance = [mode](int other) { return std::max(mode - other, other - mode); };
             const int nearest = std::min(distance(intra_horizontal), distance(intra_vertical));
             smoothed[size][mode] = mode != intra_dc && nearest > threshold[size];

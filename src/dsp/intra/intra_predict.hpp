@@ -1,3 +1,5 @@
+// Intra prediction of one transform block (8.4.4.2): gathers, smooths and projects the samples around it as
+// the mode wants them, and picks the kernel.
 #pragma once
 
 #include "dsp/intra/intra_modes.hpp"
@@ -5,9 +7,6 @@
 #include "dsp/intra/intra_tables.hpp"
 
 #include <cstdlib>
-
-// Intra prediction of one transform block (8.4.4.2): gathers, smooths and projects the samples around it as
-// the mode wants them, and picks the kernel.
 
 namespace dec_hevc_core {
 

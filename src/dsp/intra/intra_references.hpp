@@ -1,3 +1,4 @@
+// The reconstructed samples around a transform block that intra prediction reads (8.4.4.2.2).
 #pragma once
 
 #include <algorithm>
@@ -6,8 +7,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
-
-// The reconstructed samples around a transform block that intra prediction reads (8.4.4.2.2).
 
 namespace dec_hevc_core {
 
@@ -51,15 +50,15 @@ void intra_references<Sample>::gather(const Sample* block, ptrdiff_t stride, int
 
     // Copy what there is; then every gap takes the value before it, from the bottom left to the top right.
     if (available.corner) top[-1] = block[-stride - 1];
-    for (int i = 0; i < units; i++) {
+    for (int i = 0; i < units; ++i) {
         if (!(available.left >> i & 1)) continue;
         const Sample* in = block + i * unit * stride - 1;
-        for (int k = 0; k < unit; k++) left[i * unit + k] = in[k * stride];
+        for (int k = 0; k < unit; ++k) left[i * unit + k] = in[k * stride];
     }
     if (available.top == all)
         std::memcpy(top, block - stride, 2 * size * sizeof(Sample));
     else
-        for (int i = 0; i < units; i++)
+        for (int i = 0; i < units; ++i)
             if (available.top >> i & 1)
                 std::memcpy(top + i * unit, block - stride + i * unit, unit * sizeof(Sample));
 
@@ -83,7 +82,7 @@ void intra_references<Sample>::gather(const Sample* block, ptrdiff_t stride, int
     if (!available.corner) top[-1] = left[0];
     left[-1] = top[-1];
     if (available.top != all)
-        for (int i = 0; i < units; i++)
+        for (int i = 0; i < units; ++i)
             if (!(available.top >> i & 1)) std::fill_n(top + i * unit, unit, top[i * unit - 1]);
 }
 

@@ -1,7 +1,3 @@
-#pragma once
-
-#include "dsp/kernel_table.hpp"
-
 // Intra prediction of one N x N block, N = 4 to 32 (H.265, clauses 8.4.4.2.3 to 8.4.4.2.6).
 //
 // Every table is indexed [BitDepth - 8] first. Samples are uint8_t in row 0 and uint16_t in the others, in
@@ -13,6 +9,10 @@
 // top and left point at the samples p[0][-1] and p[-1][0] of two runs of 2N samples, going right and down.
 // Each run has its own copy of the corner p[-1][-1] at index -1, and one more sample after it may be read,
 // though it never matters.
+#pragma once
+
+#include "dsp/kernel_table.hpp"
+
 namespace dec_hevc_core {
 
 using intra_smooth_fn = void (*)(void* top_out, void* left_out, const void* top, const void* left);

@@ -14,8 +14,8 @@ void dequantise(const int16_t* levels, int16_t* block, uint64_t, int scale, int 
     // one factor serves a square of coefficients in blocks above 8x8
     constexpr int side = N < 8 ? N : 8, square = N / side;
     const int64_t scaled = int64_t(scale) << left, offset = 1 << (right - 1);
-    for (int y = 0; y < N; y++)
-        for (int x = 0; x < N; x++) {
+    for (int y = 0; y < N; ++y)
+        for (int x = 0; x < N; ++x) {
             int factor = 1;
             if constexpr (Lists)
                 factor = square > 1 && x + y == 0 ? dc_factor : factors[y / square * side + x / square];
@@ -30,8 +30,8 @@ void dequantise(const int16_t* levels, int16_t* block, uint64_t, int scale, int 
 template <int N>
 constexpr auto odd_rows = [] { // [i][n] = row 2i + 1
     std::array<std::array<int, N / 2>, N / 2> rows{};
-    for (int i = 0; i < N / 2; i++)
-        for (int n = 0; n < N / 2; n++) rows[i][n] = dct_coefficient<N>(2 * i + 1, n);
+    for (int i = 0; i < N / 2; ++i)
+        for (int n = 0; n < N / 2; ++n) rows[i][n] = dct_coefficient<N>(2 * i + 1, n);
     return rows;
 }();
 
@@ -43,9 +43,9 @@ template <int N> void inverse_dct(const int16_t* in, int step, int offset, int* 
     } else {
         int even[N / 2];
         inverse_dct<N / 2>(in, 2 * step, offset, even);
-        for (int n = 0; n < N / 2; n++) {
+        for (int n = 0; n < N / 2; ++n) {
             int odd = 0;
-            for (int i = 0; i < N / 2; i++) odd += odd_rows<N>[i][n] * in[(2 * i + 1) * step];
+            for (int i = 0; i < N / 2; ++i) odd += odd_rows<N>[i][n] * in[(2 * i + 1) * step];
             out[n] = even[n] + odd;
             out[N - 1 - n] = even[n] - odd;
         }
@@ -53,22 +53,22 @@ template <int N> void inverse_dct(const int16_t* in, int step, int offset, int* 
 }
 
 void inverse_dst(const int16_t* in, int step, int offset, int* out) {
-    for (int n = 0; n < 4; n++) {
+    for (int n = 0; n < 4; ++n) {
         out[n] = offset;
-        for (int k = 0; k < 4; k++) out[n] += dst_matrix[k][n] * in[k * step];
+        for (int k = 0; k < 4; ++k) out[n] += dst_matrix[k][n] * in[k * step];
     }
 }
 
 // Transforms the columns of `in` and writes them as the rows of `out`.
 template <transform_kind Kind> void stage(const int16_t* in, int16_t* out, int shift) {
     constexpr int N = transform_size(Kind);
-    for (int j = 0; j < N; j++) {
+    for (int j = 0; j < N; ++j) {
         int sums[N];
         if constexpr (Kind == dst_4x4)
             inverse_dst(in + j, residual_block_stride, 1 << (shift - 1), sums);
         else
             inverse_dct<N>(in + j, residual_block_stride, 1 << (shift - 1), sums);
-        for (int n = 0; n < N; n++)
+        for (int n = 0; n < N; ++n)
             out[j * residual_block_stride + n] = int16_t(std::clamp(sums[n] >> shift, -32768, 32767));
     }
 }
@@ -77,15 +77,15 @@ template <unsigned BitDepth, transform_kind Kind>
 void inv_transform_add(void* dst, const int16_t* block, uint64_t coded, uint16_t stride) {
     constexpr int N = transform_size(Kind);
     int16_t coefficients[N * residual_block_stride]{};
-    for (size_t y = 0; y < N; y++)
+    for (size_t y = 0; y < N; ++y)
         if (coded >> y / 4 * 8 & 0xFF)
             std::copy_n(block + y * residual_block_stride, N, coefficients + y * residual_block_stride);
     int16_t columns[N * residual_block_stride], residual[N * residual_block_stride];
     stage<Kind>(coefficients, columns, 7);
     stage<Kind>(columns, residual, 20 - BitDepth);
     auto* out = static_cast<sample_of<BitDepth>*>(dst);
-    for (int y = 0; y < N; y++, out += stride)
-        for (int x = 0; x < N; x++)
+    for (int y = 0; y < N; ++y, out += stride)
+        for (int x = 0; x < N; ++x)
             out[x] = sample_of<BitDepth>(
                 std::clamp(out[x] + residual[y * residual_block_stride + x], 0, (1 << BitDepth) - 1));
 }
@@ -116,19 +116,19 @@ template <unsigned BitDepth> int16_t skip_transform(int16_t coefficient) {
 template <unsigned BitDepth, int N, size_t RowStride, bool Skip>
 void residual_add(const int16_t* residual, void* dst, uint16_t stride) {
     auto* out = static_cast<sample_of<BitDepth>*>(dst);
-    for (int y = 0; y < N; y++, out += stride, residual += RowStride) {
+    for (int y = 0; y < N; ++y, out += stride, residual += RowStride) {
         int16_t row[N]; // dst could be an alias of residual
-        for (int x = 0; x < N; x++)
+        for (int x = 0; x < N; ++x)
             row[x] = limit<BitDepth>(Skip ? skip_transform<BitDepth>(residual[x]) : residual[x]);
-        for (int x = 0; x < N; x++) out[x] = add<BitDepth>(out[x], row[x]);
+        for (int x = 0; x < N; ++x) out[x] = add<BitDepth>(out[x], row[x]);
     }
 }
 
 template <unsigned BitDepth, int N> void dc_add(void* dst, int16_t dc, uint16_t stride) {
     auto* out = static_cast<sample_of<BitDepth>*>(dst);
     dc = limit<BitDepth>(dc);
-    for (int y = 0; y < N; y++, out += stride)
-        for (int x = 0; x < N; x++) out[x] = add<BitDepth>(out[x], dc);
+    for (int y = 0; y < N; ++y, out += stride)
+        for (int x = 0; x < N; ++x) out[x] = add<BitDepth>(out[x], dc);
 }
 
 void dc_add_stub(void*, int16_t, uint16_t) {}

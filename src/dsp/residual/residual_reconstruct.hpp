@@ -1,8 +1,8 @@
+// Residual of one transform block, from coefficient levels to samples (8.6.2 to 8.6.5).
 #pragma once
 
 #include <cstdint>
 
-// Residual of one transform block, from coefficient levels to samples (8.6.2 to 8.6.5).
 namespace dec_hevc_core {
 
 // The scaling lists in force for a picture. The pointers are valid even when scaling lists are off.

@@ -1,7 +1,3 @@
-#pragma once
-
-#include "dsp/kernel_table.hpp"
-
 // Kernels that turn the coefficient levels of one N x N transform block, N = 4 to 32, into samples.
 //
 // levels: N x N values in raster order, row after row without a gap, 0 where nothing was coded.
@@ -16,6 +12,10 @@
 // dst: the block's top left sample, which holds the prediction and gets the reconstruction, clipped to 0 to
 // 2^BitDepth - 1. Samples are uint8_t at 8 bits and uint16_t above; stride is the distance of two rows in
 // samples.
+#pragma once
+
+#include "dsp/kernel_table.hpp"
+
 namespace dec_hevc_core {
 
 inline constexpr size_t residual_block_stride = 64;

@@ -1,8 +1,8 @@
+// The matrices of the inverse transforms (H.265, clause 8.6.4.2).
 #pragma once
 
 #include <cstdint>
 
-// The matrices of the inverse transforms (H.265, clause 8.6.4.2).
 namespace dec_hevc_core {
 
 // transMatrix[k][n] of the N-point DCT, k the frequency and n the sample. Smaller DCTs are rows of the

@@ -1,11 +1,10 @@
+// 128 bits hold the samples of one segment at one distance from the edge: lines 0 to 3 of the P side, then
+// those of the Q side. So one formula serves both sides. The wide registers of AVX2 take two segments at
+// once.
 #pragma once
 
 #include "dsp/filter/deblock_tables.hpp"
 #include "dsp/simd/lanes.hpp"
-
-// 128 bits hold the samples of one segment at one distance from the edge: lines 0 to 3 of the P side, then
-// those of the Q side. So one formula serves both sides. The wide registers of AVX2 take two segments at
-// once.
 
 namespace dec_hevc_core::SIMD_SET {
 
@@ -66,13 +65,13 @@ template <> struct segment_samples<8, true> {
     template <class Sample>
     static SIMD_INLINE void load(const Sample* q0, ptrdiff_t stride, __m128i (&x)[4], int end) {
         SIMD_UNROLL
-        for (int i = 0; i < end; i++)
+        for (int i = 0; i < end; ++i)
             x[i] = join<0, 0>(SIMD_SET::load<4>(q0 - (i + 1) * stride), SIMD_SET::load<4>(q0 + i * stride));
     }
     template <class Sample>
     static SIMD_INLINE void store(Sample* q0, ptrdiff_t stride, const __m128i (&x)[4], int end) {
         SIMD_UNROLL
-        for (int i = 0; i < end; i++) {
+        for (int i = 0; i < end; ++i) {
             SIMD_SET::store<4>(q0 - (i + 1) * stride, x[i]);
             SIMD_SET::store<4>(q0 + i * stride, other_side(x[i]));
         }
@@ -155,12 +154,12 @@ template <> struct segment_samples<16, true> {
     template <class Sample>
     static SIMD_INLINE void load(const Sample* q0, ptrdiff_t stride, __m256i (&x)[4], int end) {
         SIMD_UNROLL
-        for (int i = 0; i < end; i++) x[i] = load(q0 - (i + 1) * stride, q0 + i * stride);
+        for (int i = 0; i < end; ++i) x[i] = load(q0 - (i + 1) * stride, q0 + i * stride);
     }
     template <class Sample>
     static SIMD_INLINE void store(Sample* q0, ptrdiff_t stride, const __m256i (&x)[4], int end) {
         SIMD_UNROLL
-        for (int i = 0; i < end; i++) {
+        for (int i = 0; i < end; ++i) {
             const __m256i sides = swap(x[i]);
             SIMD_SET::store<8>(q0 - (i + 1) * stride, _mm256_castsi256_si128(sides));
             SIMD_SET::store<8>(q0 + i * stride, _mm256_extracti128_si256(sides, 1));

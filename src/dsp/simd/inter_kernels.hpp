@@ -21,14 +21,14 @@ template <int N, int Taps, class Value> struct word_filter {
     SIMD_INLINE word_filter(const int16_t* coef, int start, int shift)
         : start(all32<N>(start)), shift(shift) {
         SIMD_UNROLL
-        for (int k = 0; k < Taps / 2; k++) taps[k] = all32<N>(read<int32_t>(coef + 2 * k));
+        for (int k = 0; k < Taps / 2; ++k) taps[k] = all32<N>(read<int32_t>(coef + 2 * k));
     }
 
     // Every load already holds the pairs of samples for every other column, so nothing is shuffled.
     SIMD_INLINE lanes<N> across(const Value* p) const {
         lanes<N> even = start, odd = start;
         SIMD_UNROLL
-        for (int k = 0; k < Taps / 2; k++) {
+        for (int k = 0; k < Taps / 2; ++k) {
             even = add32(even, multiply_pairs(load<N>(p + 2 * k), taps[k]));
             odd = add32(odd, multiply_pairs(load<N>(p + 2 * k + 1), taps[k]));
         }
@@ -41,14 +41,14 @@ template <int N, int Taps, class Value> struct word_filter {
         for (int y = 0; y < height; y += group, p += group * stride) {
             lanes<N> low[pairs], high[pairs], above = load<N>(p);
             SIMD_UNROLL
-            for (int k = 0; k < pairs; k++) {
+            for (int k = 0; k < pairs; ++k) {
                 const lanes<N> below = load<N>(p + (k + 1) * stride);
                 low[k] = interleave_low(above, below);
                 if constexpr (N > 4) high[k] = interleave_high(above, below);
                 above = below;
             }
             SIMD_UNROLL
-            for (int k = 0; k < group; k++) put(y + k, pack(sum(low + k), N > 4 ? sum(high + k) : start));
+            for (int k = 0; k < group; ++k) put(y + k, pack(sum(low + k), N > 4 ? sum(high + k) : start));
         }
     }
 
@@ -56,7 +56,7 @@ private:
     SIMD_INLINE lanes<N> sum(const lanes<N>* pairs) const {
         lanes<N> sum = start;
         SIMD_UNROLL
-        for (int k = 0; k < Taps / 2; k++) sum = add32(sum, multiply_pairs(pairs[2 * k], taps[k]));
+        for (int k = 0; k < Taps / 2; ++k) sum = add32(sum, multiply_pairs(pairs[2 * k], taps[k]));
         return shift_right32(sum, shift);
     }
 };
@@ -113,14 +113,14 @@ template <int N, int Taps> struct byte_filter {
 
     SIMD_INLINE byte_filter(const int16_t* coef, int start, int) : start(all<N>(start)) {
         SIMD_UNROLL
-        for (int k = 0; k < Taps / 2; k++) taps[k] = all<N>((coef[2 * k] & 255) | coef[2 * k + 1] * 256);
+        for (int k = 0; k < Taps / 2; ++k) taps[k] = all<N>((coef[2 * k] & 255) | coef[2 * k + 1] * 256);
     }
 
     SIMD_INLINE lanes<N> across(const uint8_t* p) const {
         const lanes<N> samples = byte_loads<N>::template across<Taps>(p);
         lanes<N> sum = start;
         SIMD_UNROLL
-        for (int k = 0; k < Taps / 2; k++)
+        for (int k = 0; k < Taps / 2; ++k)
             sum = add(sum, multiply_pairs8(neighbours(samples, 2 * k), taps[k]));
         return sum;
     }
@@ -130,13 +130,13 @@ template <int N, int Taps> struct byte_filter {
         for (int y = 0; y < height; y += group, p += group * stride) {
             lanes<N> pair[pairs];
             SIMD_UNROLL
-            for (int k = 0; k < pairs; k++)
+            for (int k = 0; k < pairs; ++k)
                 pair[k] = byte_loads<N>::down(p + k * stride, p + (k + 1) * stride);
             SIMD_UNROLL
-            for (int k = 0; k < group; k++) {
+            for (int k = 0; k < group; ++k) {
                 lanes<N> sum = start;
                 SIMD_UNROLL
-                for (int t = 0; t < Taps / 2; t++) sum = add(sum, multiply_pairs8(pair[k + 2 * t], taps[t]));
+                for (int t = 0; t < Taps / 2; ++t) sum = add(sum, multiply_pairs8(pair[k + 2 * t], taps[t]));
                 put(y + k, sum);
             }
         }
@@ -252,7 +252,7 @@ struct inter_family {
             for_strips(width, [&](auto n, int x) SIMD_INLINE_LAMBDA {
                 const filter_for<n, Taps, Sample> filter(coef_x, bias, shift);
                 const Sample* p = in + x - before - before * stride;
-                for (int y = 0; y < height + Taps - 1; y++, p += stride)
+                for (int y = 0; y < height + Taps - 1; ++y, p += stride)
                     store<n>(rows[y] + x, filter.across(p));
             });
 
@@ -262,7 +262,7 @@ struct inter_family {
                            SIMD_INLINE_LAMBDA { store<n>(out + y * dst_stride + x, finish(value)); };
             if constexpr (Way == filter_case::horizontal) {
                 const filter_for<n, Taps, Sample> filter(coef_x, bias + round, shift);
-                for (int y = 0; y < height; y++) put(y, filter.across(in + y * stride + x - before));
+                for (int y = 0; y < height; ++y) put(y, filter.across(in + y * stride + x - before));
             } else if constexpr (Way == filter_case::vertical) {
                 const filter_for<n, Taps, Sample> filter(coef_y, bias + round, shift);
                 filter.down(in + x - before * stride, stride, height, put);
@@ -280,7 +280,7 @@ struct inter_family {
         if constexpr (Output == inter_output::samples) {
             auto* out = static_cast<Sample*>(dst);
             for_strips<2 * widest>(width * int(sizeof(Sample)), [&](auto bytes, int x) SIMD_INLINE_LAMBDA {
-                for (int y = 0; y < height; y++)
+                for (int y = 0; y < height; ++y)
                     __builtin_memcpy(reinterpret_cast<char*>(out + y * stride) + x,
                                      reinterpret_cast<const char*>(in + y * stride) + x, bytes);
             });
@@ -290,7 +290,7 @@ struct inter_family {
             auto* out = static_cast<Target*>(dst);
             for_strips(width, [&](auto n, int x) SIMD_INLINE_LAMBDA {
                 const finish<n, Sample, Output> finish(depth, weights);
-                for (int y = 0; y < height; y++) {
+                for (int y = 0; y < height; ++y) {
                     const lanes<n> value = shift_left(load<n>(in + y * stride + x), 14 - depth);
                     store<n>(out + y * dst_stride + x, finish(add(value, all<n>(-8192))));
                 }
@@ -309,7 +309,7 @@ struct inter_family {
             const lanes<n> max = all<n>((1 << depth) - 1);
             auto* out = static_cast<Sample*>(dst) + x;
             const int16_t *a = list0 + x, *b = list1 + x;
-            for (int y = 0; y < height; y++, out += stride, a += list_stride, b += list_stride) {
+            for (int y = 0; y < height; ++y, out += stride, a += list_stride, b += list_stride) {
                 const lanes<n> value = combine(load<n>(a), load<n>(b));
                 store<n>(out, sizeof(Sample) == 1 ? value : clip(value, max));
             }
@@ -323,7 +323,7 @@ struct inter_family {
         for_strips<2 * widest>(width * int(sizeof(Sample)), [&](auto bytes, int x) SIMD_INLINE_LAMBDA {
             auto* out = static_cast<char*>(dst) + x;
             auto *a = static_cast<const char*>(src0) + x, *b = static_cast<const char*>(src1) + x;
-            for (int y = 0; y < height; y++, out += step, a += step, b += step)
+            for (int y = 0; y < height; ++y, out += step, a += step, b += step)
                 store_row<bytes>(out, mean_of<Sample>(load_row<bytes>(a), load_row<bytes>(b)));
         });
     }

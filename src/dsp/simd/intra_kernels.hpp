@@ -1,10 +1,10 @@
+// Angular and planar prediction, for SSSE3 and above.
 #pragma once
 
 #include "dsp/intra/intra_modes.hpp"
 #include "dsp/intra/intra_tables.hpp"
 #include "dsp/simd/lanes.hpp"
 
-// Angular and planar prediction, for SSSE3 and above.
 namespace dec_hevc_core::SIMD_SET {
 
 // ---- Angular modes
@@ -47,17 +47,17 @@ template <int N> SIMD_INLINE void predict_row(uint16_t* dst, const uint16_t* ref
 
 SIMD_INLINE void store_columns(uint8_t* dst, int stride, const __m128i (&column)[8]) {
     __m128i quads[2][2]; // [columns 0 to 3, 4 to 7][rows 0 to 3, 4 to 7]: 4 samples of each row
-    for (int i = 0; i < 2; i++) {
+    for (int i = 0; i < 2; ++i) {
         const __m128i a = pack8(column[4 * i], column[4 * i + 1]),
                       b = pack8(column[4 * i + 2], column[4 * i + 3]);
         const __m128i even = interleave_low8(a, b), odd = interleave_high8(a, b);
         quads[i][0] = interleave_low8(even, odd);
         quads[i][1] = interleave_high8(even, odd);
     }
-    for (int i = 0; i < 2; i++) {
+    for (int i = 0; i < 2; ++i) {
         const __m128i rows[2] = {interleave_low32(quads[0][i], quads[1][i]),
                                  interleave_high32(quads[0][i], quads[1][i])};
-        for (int j = 0; j < 2; j++) {
+        for (int j = 0; j < 2; ++j) {
             store_bytes<8>(dst + (4 * i + 2 * j) * stride, rows[j]);
             store_bytes<8>(dst + (4 * i + 2 * j + 1) * stride, _mm_unpackhi_epi64(rows[j], rows[j]));
         }
@@ -66,16 +66,16 @@ SIMD_INLINE void store_columns(uint8_t* dst, int stride, const __m128i (&column)
 
 SIMD_INLINE void store_columns(uint16_t* dst, int stride, const __m128i (&column)[8]) {
     __m128i pairs[4][2], quads[2][4]; // [columns][rows], 4 and then 2 rows to a register
-    for (int i = 0; i < 4; i++) {
+    for (int i = 0; i < 4; ++i) {
         pairs[i][0] = interleave_low(column[2 * i], column[2 * i + 1]);
         pairs[i][1] = interleave_high(column[2 * i], column[2 * i + 1]);
     }
-    for (int i = 0; i < 2; i++)
-        for (int j = 0; j < 2; j++) {
+    for (int i = 0; i < 2; ++i)
+        for (int j = 0; j < 2; ++j) {
             quads[i][2 * j] = interleave_low32(pairs[2 * i][j], pairs[2 * i + 1][j]);
             quads[i][2 * j + 1] = interleave_high32(pairs[2 * i][j], pairs[2 * i + 1][j]);
         }
-    for (int j = 0; j < 4; j++) {
+    for (int j = 0; j < 4; ++j) {
         store_bytes<16>(dst + 2 * j * stride, _mm_unpacklo_epi64(quads[0][j], quads[1][j]));
         store_bytes<16>(dst + (2 * j + 1) * stride, _mm_unpackhi_epi64(quads[0][j], quads[1][j]));
     }
@@ -84,7 +84,7 @@ SIMD_INLINE void store_columns(uint16_t* dst, int stride, const __m128i (&column
 template <class Sample> SIMD_INLINE void store_columns(Sample* dst, int stride, const __m128i (&column)[4]) {
     const __m128i a = interleave_low(column[0], column[1]), b = interleave_low(column[2], column[3]);
     const __m128i rows[2] = {interleave_low32(a, b), interleave_high32(a, b)};
-    for (int j = 0; j < 2; j++) {
+    for (int j = 0; j < 2; ++j) {
         store<4>(dst + 2 * j * stride, rows[j]);
         store<4>(dst + (2 * j + 1) * stride, _mm_unpackhi_epi64(rows[j], rows[j]));
     }
@@ -96,13 +96,13 @@ void angular(void* dst, const void* ref, uint8_t mode, uint16_t stride) {
     const auto* in = static_cast<const Sample*>(ref);
     const int angle = intra_pred_angle_table[mode];
     if constexpr (Vertical) {
-        for (int y = 0; y < N; y++) predict_row<N>(out + y * stride, in, (y + 1) * angle);
+        for (int y = 0; y < N; ++y) predict_row<N>(out + y * stride, in, (y + 1) * angle);
     } else {
         constexpr int side = N < 8 ? 4 : 8;
         for (int x = 0; x < N; x += side)
             for (int y = 0; y < N; y += side) {
                 __m128i column[side];
-                for (int i = 0; i < side; i++) column[i] = interpolate<side>(in + y, (x + i + 1) * angle);
+                for (int i = 0; i < side; ++i) column[i] = interpolate<side>(in + y, (x + i + 1) * angle);
                 store_columns(out + y * stride + x, stride, column);
             }
     }
@@ -114,7 +114,7 @@ void angular(void* dst, const void* ref, uint8_t mode, uint16_t stride) {
 template <int N> struct ramp {
     alignas(32) int16_t down[N], up[N];
     consteval ramp() : down{}, up{} {
-        for (int i = 0; i < N; i++) down[i] = int16_t(N - 1 - i), up[i] = int16_t(i + 1);
+        for (int i = 0; i < N; ++i) down[i] = int16_t(N - 1 - i), up[i] = int16_t(i + 1);
     }
 };
 template <int N> inline constexpr ramp<N> weights;
@@ -131,7 +131,7 @@ template <class Sample, int N> void planar_16(void* dst, const void* top, const 
         auto rest = add(add(multiply(above, all<width>(N)), multiply(right, load<width>(weights<N>.up + x))),
                         all<width>(N));
         const auto step = subtract(below, above);
-        for (int y = 0; y < N; y++) {
+        for (int y = 0; y < N; ++y) {
             rest = add(rest, step);
             store<width>(out + y * stride + x,
                          shift_right_unsigned(add(rest, multiply(down, all<width>(l[y]))), shift));
@@ -150,7 +150,7 @@ template <int N> void planar_32(void* dst, const void* top, const void* left, ui
         const auto across_low = interleave_low(down, up), across_high = interleave_high(down, up);
         const auto sides_low = interleave_low(above, below), sides_high = interleave_high(above, below);
         const auto offset = all32<width>(N);
-        for (int y = 0; y < N; y++) {
+        for (int y = 0; y < N; ++y) {
             const auto ends = all32<width>(l[y] | t[N] << 16),
                        rows = all32<width>((N - 1 - y) | (y + 1) << 16);
             auto half = [&](auto across, auto sides) SIMD_INLINE_LAMBDA {

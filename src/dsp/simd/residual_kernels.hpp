@@ -1,3 +1,4 @@
+// Scaling of levels, and the inverse transforms.
 #pragma once
 
 #include "dsp/residual/residual_tables.hpp"
@@ -54,7 +55,7 @@ void dequantise(const int16_t* levels, int16_t* block, uint64_t coded, int level
         } else {
             for (int y = 0; y < N; y += 4) {
                 if (!used(y)) continue;
-                for (int i = y; i < y + 4; i++)
+                for (int i = y; i < y + 4; ++i)
                     for (int x = 0; x < N; x += width)
                         store<width>(block + i * residual_block_stride + x,
                                      scale<width>(load<width>(levels + i * N + x), pair, pair, shift));
@@ -73,7 +74,7 @@ void dequantise(const int16_t* levels, int16_t* block, uint64_t coded, int level
                                one_row(y, 0, multiply(load<8>(factors + 4 * y), scale_all)));
             }
         } else {
-            for (int y = 0; y < N; y++) {
+            for (int y = 0; y < N; ++y) {
                 if (!used(y & ~3)) continue;
                 __m128i f[N / 8] = {multiply(load<8>(factors + y / (N / 8) * 8), scale_all)};
                 if constexpr (N == 32) f[2] = interleave_high(f[0], f[0]), f[0] = interleave_low(f[0], f[0]);
@@ -101,7 +102,7 @@ template <int N> struct dct_pairs {
 
     consteval dct_pairs() : at{} {
         for (int k = 0; k < N; k += k % 4 == 1 ? 3 : 1)
-            for (int n = 0; n < N / 2; n++)
+            for (int n = 0; n < N / 2; ++n)
                 at[k / 4][k % 4][n] = pair_of(dct_coefficient<N>(k, n), dct_coefficient<N>(k + 2, n));
     }
 };
@@ -113,7 +114,7 @@ template <bool Dst> struct pairs_4x4 {
 
     consteval pairs_4x4() : at{} {
         for (int k = 0; k < 4; k += 2)
-            for (int n = 0; n < 4; n++)
+            for (int n = 0; n < 4; ++n)
                 at[k / 2][n] = Dst ? pair_of(dst_matrix[k][n], dst_matrix[k + 1][n])
                                    : pair_of(dct_coefficient<4>(k, n), dct_coefficient<4>(k + 1, n));
     }
@@ -155,9 +156,9 @@ template <int N, class Sample>
         lanes<width> lows[N / 4][2], highs[N / 4][2];
         coefficients rows[N / 4];
         int count = 0;
-        for (int k = 0; k < N / 4; k++) {
+        for (int k = 0; k < N / 4; ++k) {
             if (N > 8 && !(coded >> (8 * k + x / 4) & ((1 << width / 4) - 1))) continue;
-            for (int odd = 0; odd < 2; odd++) {
+            for (int odd = 0; odd < 2; ++odd) {
                 const int16_t* p = block + (4 * k + odd) * residual_block_stride + x;
                 const auto a = pair_up(load<width>(p)),
                            b = pair_up(load<width>(p + 2 * residual_block_stride));
@@ -166,10 +167,10 @@ template <int N, class Sample>
             }
             rows[count++] = dct<N>.at[k];
         }
-        for (int n = 0; n < N / 2 && count; n++) {
+        for (int n = 0; n < N / 2 && count; ++n) {
             auto even_low = all32<width>(64), even_high = even_low;
             auto odd_low = all32<width>(0), odd_high = odd_low;
-            for (int i = 0; i < count; i++) {
+            for (int i = 0; i < count; ++i) {
                 const auto even = all32<width>(rows[i][0][n]), odd = all32<width>(rows[i][1][n]);
                 even_low = add32(even_low, multiply_pairs(lows[i][0], even));
                 even_high = add32(even_high, multiply_pairs(highs[i][0], even));
@@ -185,29 +186,29 @@ template <int N, class Sample>
 
     coefficients columns[N / 4];
     int first[N / 4], count = 0;
-    for (int k = 0; k < N / 4; k++)
+    for (int k = 0; k < N / 4; ++k)
         if (N == 8 || coded >> k & 0x0101010101010101) first[count] = 4 * k, columns[count++] = dct<N>.at[k];
 
     const __m128i shift = _mm_cvtsi32_si128(20 - depth);
     const auto offset = all32<width>(1 << (19 - depth)), max = all<width>((1 << depth) - 1);
     constexpr int groups = N / 2 / wide;
-    for (int y = 0; y < N; y++, dst += stride) {
+    for (int y = 0; y < N; ++y, dst += stride) {
         lanes<width> even[groups], odd[groups], sums[2 * groups];
-        for (int g = 0; g < groups; g++) even[g] = offset, odd[g] = all32<width>(0);
-        for (int i = 0; i < count; i++) {
+        for (int g = 0; g < groups; ++g) even[g] = offset, odd[g] = all32<width>(0);
+        for (int i = 0; i < count; ++i) {
             const int16_t* p = middle[y] + first[i];
             const auto even_pair = all32<width>(read<int32_t>(p)),
                        odd_pair = all32<width>(read<int32_t>(p + 2));
-            for (int g = 0; g < groups; g++) {
+            for (int g = 0; g < groups; ++g) {
                 even[g] = add32(even[g], multiply_pairs(even_pair, load<width>(columns[i][0] + g * wide)));
                 odd[g] = add32(odd[g], multiply_pairs(odd_pair, load<width>(columns[i][1] + g * wide)));
             }
         }
-        for (int g = 0; g < groups; g++) {
+        for (int g = 0; g < groups; ++g) {
             sums[g] = shift_right32(add32(even[g], odd[g]), shift);
             sums[2 * groups - 1 - g] = reverse32(shift_right32(subtract32(even[g], odd[g]), shift));
         }
-        for (int g = 0; g < groups; g++)
+        for (int g = 0; g < groups; ++g)
             add_clipped<width>(dst + g * width, pack_in_order(sums[2 * g], sums[2 * g + 1]), max);
     }
 }
@@ -219,7 +220,7 @@ template <bool Dst, class Sample>
     const __m128i first = interleave_low(row(0), row(1)), last = interleave_low(row(2), row(3)),
                   offset = all32<8>(64);
     __m128i middle[4];
-    for (int n = 0; n < 4; n++)
+    for (int n = 0; n < 4; ++n)
         middle[n] = shift_right32(add32(add32(multiply_pairs(first, all32<8>(matrix[0][n])), offset),
                                         multiply_pairs(last, all32<8>(matrix[1][n]))),
                                   7);

@@ -1,3 +1,4 @@
+// Band and edge offset, as many samples at a time as a register holds.
 #pragma once
 
 #include "dsp/filter/sao_tables.hpp"
@@ -112,7 +113,7 @@ SIMD_INLINE void write_deltas(const sao_area<Sample>& area, int width, int heigh
         Sample* s = area.samples + x;
         auto* d = area.deltas + x;
         auto up_left_deltas = both(load_row<bytes>(d - delta_stride - 1), inside);
-        for (int y = 0; y < height; y++, s += stride, d += delta_stride) {
+        for (int y = 0; y < height; ++y, s += stride, d += delta_stride) {
             const auto deltas = find_deltas(constant<bytes>{}, s);
             if constexpr (Fused) {
                 Sample* up_left = s + to_up_left;

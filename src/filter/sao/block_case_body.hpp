@@ -1,12 +1,11 @@
+// The one body of all block cases. Included by the two files that build the case tables.
+// Cells and samples are named (column, row) relative to the block; ranges include both ends and may be empty.
 #pragma once
 
 #include "filter/sao/block_cases.hpp"
 
 #include <algorithm>
 #include <utility>
-
-// The one body of all block cases. Included by the two files that build the case tables.
-// Cells and samples are named (column, row) relative to the block; ranges include both ends and may be empty.
 
 namespace hevc::decoder::Filter {
 
@@ -183,7 +182,7 @@ private:
         };
         const int s = at(c, r), before = at(c - x, r - y), after = at(c + x, r + y);
         const int sum = 2 + (s > before) - (s < before) + (s > after) - (s < after);
-        return static_cast<cell>(b.params->offset[sao_edge_index[sum]]);
+        return cell(b.params->offset[sao_edge_index[sum]]);
     }
 
     // The four blocks around the corner may run in any order of turns. Each leaves its own delta in the
@@ -206,10 +205,10 @@ private:
     [[gnu::noinline]] static void add_cells(const context& b, int column, int row, const cell* deltas,
                                             ptrdiff_t delta_stride, int width, int height) {
         // In 16 bits, which the compiler's vectors hold twice as many of.
-        const int16_t max = static_cast<int16_t>((1 << b.depth) - 1);
+        const int16_t max = int16_t((1 << b.depth) - 1);
         const auto add_to = [max](Sample& s, cell d) {
-            const auto sum = static_cast<int16_t>(s + d);
-            s = static_cast<Sample>(std::clamp(sum, int16_t{0}, max));
+            const auto sum = int16_t(s + d);
+            s = Sample(std::clamp(sum, int16_t{0}, max));
         };
         Sample* s = b.area.samples + row * b.area.stride + column;
         for (; height > 0; --height, s += b.area.stride, deltas += delta_stride) {

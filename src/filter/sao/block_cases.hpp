@@ -1,15 +1,14 @@
-#pragma once
-
-#include "dsp/filter/sao_tables.hpp"
-
-#include <array>
-
 // SAO of one block, in place, while the walk over the picture goes on. It has 8x8 samples, or is made of
 // several such blocks that are filtered together.
 //
 // The deltas of a block's last column and row must wait until the blocks behind them have compared samples.
 // Inside a walk they wait in the delta buffer; between the walks of two CTUs they wait in lines that belong
 // to the CTUs. The block's key says, side by side, where the neighbour's deltas are and who adds them.
+#pragma once
+
+#include "dsp/filter/sao_tables.hpp"
+
+#include <array>
 
 namespace hevc::decoder::Filter {
 

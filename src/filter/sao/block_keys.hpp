@@ -1,3 +1,4 @@
+// How SAO sees the blocks around a block, whose filter is chosen by that.
 #pragma once
 
 #include "filter/ctu_surroundings.hpp"

@@ -1,9 +1,8 @@
+// Blocks whose samples SAO leaves as they are: lossless ones, and those of PCM samples if the stream wants
+// it.
 #pragma once
 
 #include "filter/sao/block_keys.hpp"
-
-// Blocks whose samples SAO leaves as they are: lossless ones, and those of PCM samples if the stream wants
-// it.
 
 namespace hevc::decoder::Filter {
 
