@@ -165,6 +165,8 @@ void picture_c::suspend_until(uint32_t ctb_address, ctu_state state) {
     decoder.pipeline()->wait_for_ctu(ctus_[ctb_address], state);
 }
 
+bool picture_c::has_time() const { return !padding && decoder.pipeline()->has_other_work(); }
+
 void picture_c::replace_samples(int x, int y, int width, int height) {
     const picture_c* const from = references.empty() ? nullptr : references.front().get();
     for (unsigned c = 0; c < 3; ++c) {

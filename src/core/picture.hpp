@@ -79,6 +79,10 @@ public:
         if (!reached(ctb_address, state)) suspend_until(ctb_address, state);
     }
 
+    // May it wait for longer than it has to? Then no other picture waits for it, and the threads have enough
+    // else to do.
+    bool has_time() const;
+
     // Stands in for luma samples that could not be decoded, and for their chroma: what the first reference
     // picture, which has to be complete there, shows in the same place, or the middle value without one.
     void replace_samples(int x, int y, int width, int height);

@@ -27,6 +27,8 @@ public:
     virtual void wait_for_ctu(dec_hevc_core::ctu_progress& ctu, dec_hevc_core::ctu_state state) {
         (void)ctu, (void)state;
     }
+    // Are so many other tasks ready to run that the threads won't be idle soon?
+    virtual bool has_other_work() const { return false; }
     // A CTU that somebody watches has come further.
     virtual void ctu_advanced(dec_hevc_core::ctu_progress& ctu) { (void)ctu; }
 

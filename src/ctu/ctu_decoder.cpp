@@ -46,8 +46,9 @@ void wait_for_samples(const ctu_context& ctu, picture_c& reference, int x, int y
         if (reference.reached(uint32_t(rows.last) * sps.PicWidthInCtbsY + uint32_t(columns.last),
                               ctu_state::complete))
             return;
-        // Who has to wait waits for some more, to run for a while afterwards: to suspend a task and to wake
-        // it takes as long as to decode a small CTU.
+        // Who has to wait waits for some more, to run for a while afterwards: meanwhile, another picture has
+        // taken its place in the caches.
+        if (ctu.tree->picture.has_time()) return reference.wait_for_region(reference.ctu_count() - 1);
         constexpr int more = 512; // luma samples
         columns.last = std::min(columns.last + (more >> sps.CtbLog2SizeY), sps.PicWidthInCtbsY - 1);
         columns.first = columns.last;

@@ -27,6 +27,7 @@ public:
 
     bool decode_picture(dec_hevc_core::picture_ref picture, dec_hevc_core::picture_c* next) override;
     void wait_for_ctu(dec_hevc_core::ctu_progress& ctu, dec_hevc_core::ctu_state state) override;
+    bool has_other_work() const override { return pool_.waiting_tasks() > running_threads_ / 2; }
     void ctu_advanced(dec_hevc_core::ctu_progress& ctu) override;
     bool ensure_free_picture() override;
     bool deliver_next() override;

@@ -46,6 +46,10 @@ public:
         const std::lock_guard lock(mutex_);
         return idle_ > size_;
     }
+    uint32_t size() const {
+        const std::lock_guard lock(mutex_);
+        return size_;
+    }
 
     // Sends all workers home. Tasks that still wait are never run.
     void close();

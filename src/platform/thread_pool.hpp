@@ -25,6 +25,8 @@ public:
     uint32_t worker_count() const noexcept { return uint32_t(workers_.size()); }
     // Only a look: is a worker idle, while those of all pools in the process leave it one of the processors?
     bool has_idle_workers(uint32_t processors) const;
+    // Likewise: those that no worker has taken yet.
+    uint32_t waiting_tasks() const { return queue_ ? queue_->size() : 0; }
     bool failed() const noexcept { return failed_; }
 
 private:
