@@ -47,6 +47,7 @@ private:
 
     // These need the lock.
     part next_part();
+    // On the decoder's thread: new tasks take their stacks from it.
     void start_tasks();
     void add_task(const sps_t& sps);
     bool workers_need_pictures() const;

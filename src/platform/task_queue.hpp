@@ -23,7 +23,7 @@ struct pool_task_t {
     // Never run on the submitting thread of a pool with workers; a full queue grows instead. Guarded tasks
     // never are.
     bool always_queued = false;
-    bool urgent = false;
+    bool urgent = false; // goes before all that wait
 
     bool needs_queue() const noexcept { return guard || always_queued; }
 };
