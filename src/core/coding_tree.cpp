@@ -1,7 +1,7 @@
 #include "core/coding_tree.hpp"
 
 #include "core/picture.hpp"
-#include "core/slice_type.hpp"
+#include "syntax/slice_type.hpp"
 
 #include <algorithm>
 

@@ -1,10 +1,10 @@
 #include "core/decoder.hpp"
 
-#include "core/nal_unit_type.hpp"
-#include "core/slice_type.hpp"
 #include "dsp/install_kernels.hpp"
 #include "hevcin.h"
 #include "platform/processor.hpp"
+#include "syntax/nal_unit_type.hpp"
+#include "syntax/slice_type.hpp"
 
 #include <algorithm>
 #include <new>

@@ -3,15 +3,15 @@
 
 #include "core/decoder_interface.hpp"
 #include "core/dpb.hpp"
-#include "core/feature_checks.hpp"
-#include "core/nal_collector.hpp"
-#include "core/parameter_sets.hpp"
 #include "core/pipeline_queue.hpp"
-#include "core/slice_header.hpp"
 #include "core/user_data.hpp"
 #include "platform/coroutine.hpp"
 #include "platform/recovery.hpp"
 #include "platform/thread_pool.hpp"
+#include "syntax/feature_checks.hpp"
+#include "syntax/nal_collector.hpp"
+#include "syntax/parameter_sets.hpp"
+#include "syntax/slice_header.hpp"
 
 #include <algorithm>
 

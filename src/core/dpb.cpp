@@ -1,8 +1,8 @@
 #include "core/dpb.hpp"
 
 #include "core/decoder.hpp"
-#include "core/level.hpp"
 #include "core/threading.hpp"
+#include "syntax/limits.hpp"
 
 #include <algorithm>
 

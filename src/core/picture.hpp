@@ -6,9 +6,9 @@
 #include "core/decoder_interface.hpp"
 #include "core/picture_plane.hpp"
 #include "core/picture_ref.hpp"
-#include "core/sei_messages.hpp"
 #include "core/user_data.hpp"
 #include "hevcin_records.h"
+#include "syntax/sei_messages.hpp"
 
 #include <array>
 #include <atomic>

@@ -7,9 +7,6 @@ namespace dec_hevc_core {
 
 class picture_c;
 
-// That a decoder can have at a time.
-inline constexpr unsigned max_pictures = 146;
-
 struct picture_releaser {
     void operator()(picture_c* picture) const noexcept;
 };

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/picture_ref.hpp"
+#include "syntax/limits.hpp"
 
 #include <array>
 #include <cstdint>

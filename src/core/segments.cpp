@@ -1,8 +1,8 @@
 #include "core/segments.hpp"
 
 #include "core/picture.hpp"
-#include "core/slice_type.hpp"
 #include "platform/bitstream_error.hpp"
+#include "syntax/slice_type.hpp"
 
 #include <algorithm>
 

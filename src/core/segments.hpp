@@ -2,10 +2,10 @@
 #pragma once
 
 #include "core/reference_list.hpp"
-#include "core/slice_header.hpp"
-#include "core/tiles.hpp"
 #include "hevcin_records.h"
 #include "platform/allocator.hpp"
+#include "syntax/slice_header.hpp"
+#include "syntax/tiles.hpp"
 
 #include <array>
 #include <cstdint>

@@ -1,8 +1,8 @@
-#include "core/bit_reader.hpp"
 #include "core/picture.hpp"
-#include "core/slice_type.hpp"
 #include "ctu/entropy.hpp"
 #include "platform/prefetch.hpp"
+#include "syntax/bit_reader.hpp"
+#include "syntax/slice_type.hpp"
 
 #include <algorithm>
 

@@ -1,12 +1,12 @@
 #include "ctu/ctu_decoder.hpp"
 
-#include "core/chroma_qp.hpp"
 #include "core/picture.hpp"
-#include "core/slice_type.hpp"
 #include "dsp/inter/inter_predict.hpp"
 #include "dsp/residual/residual_reconstruct.hpp"
 #include "hevcin_records.h"
 #include "platform/prefetch.hpp"
+#include "syntax/chroma_qp.hpp"
+#include "syntax/slice_type.hpp"
 
 #include <algorithm>
 

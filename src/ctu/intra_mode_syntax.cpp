@@ -1,6 +1,6 @@
-#include "core/scan_order.hpp"
 #include "ctu/entropy.hpp"
 #include "dsp/intra/intra_modes.hpp"
+#include "syntax/scan_order.hpp"
 
 #include <algorithm>
 #include <array>

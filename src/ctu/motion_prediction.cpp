@@ -2,9 +2,9 @@
 
 #include "core/picture.hpp"
 #include "core/poc_distance.hpp"
-#include "core/slice_type.hpp"
 #include "ctu/motion_scaling.hpp"
 #include "platform/prefetch.hpp"
+#include "syntax/slice_type.hpp"
 
 #include <algorithm>
 

@@ -1,6 +1,6 @@
 #include "core/segments.hpp"
-#include "core/slice_type.hpp"
 #include "ctu/entropy.hpp"
+#include "syntax/slice_type.hpp"
 
 namespace dec_hevc_core {
 

@@ -1,6 +1,6 @@
-#include "core/scan_order.hpp"
 #include "ctu/entropy.hpp"
 #include "platform/bitstream_error.hpp"
+#include "syntax/scan_order.hpp"
 
 #include <algorithm>
 #include <bit>

@@ -1,5 +1,5 @@
-#include "core/scan_order.hpp"
 #include "ctu/entropy.hpp"
+#include "syntax/scan_order.hpp"
 
 #include <algorithm>
 

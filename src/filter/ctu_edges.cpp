@@ -1,7 +1,7 @@
 #include "filter/ctu_edges.hpp"
 
-#include "core/block_scans.hpp"
-#include "core/chroma_qp.hpp"
+#include "syntax/block_scans.hpp"
+#include "syntax/chroma_qp.hpp"
 
 #include <algorithm>
 #include <cstdlib>

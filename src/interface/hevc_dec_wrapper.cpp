@@ -1,7 +1,7 @@
 #include "interface/hevc_dec_wrapper.hpp"
 
-#include "core/nal_unit_type.hpp"
 #include "interface/stream_use.hpp"
+#include "syntax/nal_unit_type.hpp"
 
 #include <algorithm>
 

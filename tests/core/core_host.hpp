@@ -2,7 +2,7 @@
 #pragma once
 
 #include "../stream_units.hpp"
-#include "syntax_writer.hpp"
+#include "../syntax/syntax_writer.hpp"
 
 #include "core/decoder_interface.hpp"
 

@@ -1,8 +1,8 @@
 // What comes in between the pictures: NAL units, SEI messages, user data of the host.
 
-#include "core/nal_collector.hpp"
-#include "core/sei_messages.hpp"
 #include "core/user_data.hpp"
+#include "syntax/nal_collector.hpp"
+#include "syntax/sei_messages.hpp"
 
 #include <gtest/gtest.h>
 

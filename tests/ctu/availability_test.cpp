@@ -1,8 +1,8 @@
 // Which samples around a block intra prediction may use, against the availability derivation of H.265
 // (6.4.1).
 
-#include "core/block_scans.hpp"
 #include "ctu/intra_availability.hpp"
+#include "syntax/block_scans.hpp"
 
 #include <gtest/gtest.h>
 

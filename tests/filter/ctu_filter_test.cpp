@@ -1,10 +1,10 @@
 // The walk that filters CTU by CTU, in place, against plain H.265: deblock the whole picture, then copy it
 // and apply SAO to the whole picture.
 
-#include "core/block_scans.hpp"
 #include "core/ctu_progress.hpp"
 #include "dsp/install_kernels.hpp"
 #include "filter/ctu_filter.hpp"
+#include "syntax/block_scans.hpp"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 #include "filter/sao/exempt_blocks.hpp"
 
-#include "core/block_scans.hpp"
+#include "syntax/block_scans.hpp"
 
 namespace hevc::decoder::Filter {
 

@@ -1,6 +1,6 @@
-#include "core/nal_collector.hpp"
+#include "syntax/nal_collector.hpp"
 
-#include "core/nal_unit_type.hpp"
+#include "syntax/nal_unit_type.hpp"
 
 #include <algorithm>
 

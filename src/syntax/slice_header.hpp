@@ -1,9 +1,9 @@
 // NAL unit headers (7.3.1.2) and slice segment headers (7.3.6).
 #pragma once
 
-#include "core/bit_reader.hpp"
-#include "core/parameter_sets.hpp"
 #include "hevcin_records.h"
+#include "syntax/bit_reader.hpp"
+#include "syntax/parameter_sets.hpp"
 
 #include <array>
 #include <span>

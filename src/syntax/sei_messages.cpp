@@ -1,4 +1,4 @@
-#include "core/sei_messages.hpp"
+#include "syntax/sei_messages.hpp"
 
 #include <algorithm>
 #include <cstring>

@@ -1,7 +1,7 @@
 // Does the decoder support what a sound parameter set asks for?
 #pragma once
 
-#include "core/parameter_sets.hpp"
+#include "syntax/parameter_sets.hpp"
 
 namespace dec_hevc_core {
 

@@ -1,6 +1,6 @@
-#include "core/feature_checks.hpp"
+#include "syntax/feature_checks.hpp"
 
-#include "core/level.hpp"
+#include "syntax/limits.hpp"
 
 #include <algorithm>
 

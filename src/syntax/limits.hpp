@@ -1,9 +1,12 @@
-// What the levels of H.265 allow (A.4).
+// What the levels of H.265 allow (A.4), and this decoder.
 #pragma once
 
 #include <cstdint>
 
 namespace dec_hevc_core {
+
+// Pictures that a decoder can have at a time.
+inline constexpr unsigned max_pictures = 146;
 
 inline constexpr uint8_t highest_level_idc = 186;
 

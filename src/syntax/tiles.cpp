@@ -1,4 +1,4 @@
-#include "core/tiles.hpp"
+#include "syntax/tiles.hpp"
 
 namespace dec_hevc_core {
 

@@ -1,7 +1,7 @@
 // What the first slice that refers to a parameter set finds out about it.
-#include "core/block_scans.hpp"
-#include "core/parameter_sets.hpp"
-#include "core/tiles.hpp"
+#include "syntax/block_scans.hpp"
+#include "syntax/parameter_sets.hpp"
+#include "syntax/tiles.hpp"
 
 #include <numeric>
 #include <span>

@@ -1,4 +1,4 @@
-#include "core/slice_header.hpp"
+#include "syntax/slice_header.hpp"
 
 #include "syntax_writer.hpp"
 

@@ -2,8 +2,8 @@
 // values that H.265 does not allow, and fill records that are all zero before.
 #pragma once
 
-#include "core/bit_reader.hpp"
 #include "hevcin_records.h"
+#include "syntax/bit_reader.hpp"
 
 #include <span>
 

@@ -1,8 +1,8 @@
 // Where parameter sets are kept: the newest one for each id, and older ones for as long as pictures use them.
 #pragma once
 
-#include "core/picture_ref.hpp"
 #include "platform/allocator.hpp"
+#include "syntax/limits.hpp"
 
 #include <array>
 #include <atomic>

@@ -1,6 +1,6 @@
-#include "core/parameter_set_syntax.hpp"
+#include "syntax/parameter_set_syntax.hpp"
 
-#include "core/scan_order.hpp"
+#include "syntax/scan_order.hpp"
 
 #include <algorithm>
 #include <array>

@@ -1,5 +1,5 @@
-#include "core/feature_checks.hpp"
-#include "core/parameter_sets.hpp"
+#include "syntax/feature_checks.hpp"
+#include "syntax/parameter_sets.hpp"
 
 #include "syntax_writer.hpp"
 

@@ -1,7 +1,7 @@
-#include "core/parameter_sets.hpp"
+#include "syntax/parameter_sets.hpp"
 
-#include "core/parameter_set_syntax.hpp"
 #include "platform/recovery.hpp"
+#include "syntax/parameter_set_syntax.hpp"
 
 #include <algorithm>
 #include <cstddef>

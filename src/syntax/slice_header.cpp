@@ -1,9 +1,9 @@
-#include "core/slice_header.hpp"
+#include "syntax/slice_header.hpp"
 
-#include "core/nal_unit_type.hpp"
-#include "core/parameter_set_syntax.hpp"
-#include "core/slice_type.hpp"
 #include "platform/recovery.hpp"
+#include "syntax/nal_unit_type.hpp"
+#include "syntax/parameter_set_syntax.hpp"
+#include "syntax/slice_type.hpp"
 
 #include <algorithm>
 #include <bit>

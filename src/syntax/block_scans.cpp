@@ -1,4 +1,4 @@
-#include "core/block_scans.hpp"
+#include "syntax/block_scans.hpp"
 
 #include <array>
 #include <cassert>

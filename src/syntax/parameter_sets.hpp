@@ -1,9 +1,9 @@
 // Video, sequence and picture parameter sets (7.3.2): read, kept and made ready for the slices that use them.
 #pragma once
 
-#include "core/bit_reader.hpp"
-#include "core/parameter_set_history.hpp"
 #include "hevcin_records.h"
+#include "syntax/bit_reader.hpp"
+#include "syntax/parameter_set_history.hpp"
 
 namespace dec_hevc_core {
 

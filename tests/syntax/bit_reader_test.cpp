@@ -1,4 +1,4 @@
-#include "core/bit_reader.hpp"
+#include "syntax/bit_reader.hpp"
 
 #include "syntax_writer.hpp"
 
