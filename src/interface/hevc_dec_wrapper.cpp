@@ -91,13 +91,13 @@ uint32_t hevc_dec_wrapper::push(const uint8_t* data, uint32_t size) noexcept {
                 decoder_->flush(false);
                 may_go_on();
             }
-            return status_ ? 1 : more;
+            return status_ || held_ ? 1 : more;
         }
         while (taken < size) {
             const uint32_t step =
                 std::min(decoder_->decode(data + taken, size - taken, status_), size - taken);
             taken += step;
-            if (!may_go_on() || step == 0) break;
+            if (!may_go_on()) break; // a step of no bytes has put out a picture, which the callback took
         }
         return taken;
     } catch (...) {

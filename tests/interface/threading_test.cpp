@@ -47,32 +47,52 @@ void seek_about(const std::vector<uint8_t>& data, const std::vector<luma_rows>& 
     }
 }
 
-// The POCs of the pictures that a host gets which pushes a stream in these pieces. Some look at the status
-// word only when a push leaves bytes over.
-std::vector<int> pictures_of(host& host, const std::vector<stream_bytes>& pieces, bool looks_always) {
-    std::vector<int> pictures;
-    const auto look = [&] {
-        if (host.command(CMD_GET_STATUS) & HEVCIN_STATUS_PICTURE)
-            pictures.push_back(host.get<picture_info>(CMD_GET_PIC_INFO)->poc);
-        host.command(CMD_GET_AND_CLEAR_STATUS);
-    };
-    for (const stream_bytes& piece : pieces)
-        for (size_t at = 0; at < piece.size();) {
-            at += host.stream->push(host.stream, piece.data() + at, uint32_t(piece.size() - at));
-            if (looks_always || at < piece.size()) look();
-        }
-    while (host.stream->push(host.stream, nullptr, 0)) look();
-    return pictures;
-}
+// When a host looks for a picture.
+enum class looks { after_each_push, when_bytes_are_left, in_its_callback };
+
+// Pushes a stream in these pieces, and notes the POCs of the pictures that it gets.
+class viewer : public host {
+public:
+    explicit viewer(looks when, get_rc_t services = nullptr) : host(services, this), when_(when) {}
+
+    std::vector<int> watch(const std::vector<stream_bytes>& pieces) {
+        for (const stream_bytes& piece : pieces)
+            for (size_t at = 0; at < piece.size();) {
+                at += stream->push(stream, piece.data() + at, uint32_t(piece.size() - at));
+                EXPECT_TRUE(at == piece.size() || command(CMD_GET_STATUS)) << "stopped without a reason";
+                if (when_ == looks::after_each_push || at < piece.size()) look();
+            }
+        while (stream->push(stream, nullptr, 0)) look();
+        return pictures_;
+    }
+
+    // Callbacks that let the push go on.
+    static void* callbacks(const char* name) {
+        const host_callback_t goes_on = [](const void*, void*) { return 0; };
+        const host_callback_t is_output = [](const void*, void* self) {
+            viewer& host = *static_cast<viewer*>(self);
+            if (host.when_ == looks::in_its_callback) host.look();
+            return 0;
+        };
+        if (!std::strcmp(name, "pic_output_callback")) return reinterpret_cast<void*>(is_output);
+        const bool is_callback = std::strstr(name, "_callback") && std::strcmp(name, "error_callback");
+        return is_callback ? reinterpret_cast<void*>(goes_on) : nullptr;
+    }
+
+private:
+    void look() {
+        if (command(CMD_GET_STATUS) & HEVCIN_STATUS_PICTURE)
+            pictures_.push_back(get<picture_info>(CMD_GET_PIC_INFO)->poc);
+        command(CMD_GET_AND_CLEAR_STATUS);
+    }
+
+    const looks when_;
+    std::vector<int> pictures_;
+};
 
 } // namespace
 
 TEST(threading, loses_no_picture) {
-    const get_rc_t goes_on = [](const char* name) -> void* {
-        const host_callback_t callback = [](const void*, void*) { return 0; };
-        const bool is_callback = std::strstr(name, "_callback") && std::strcmp(name, "error_callback");
-        return is_callback ? reinterpret_cast<void*>(callback) : nullptr;
-    };
     std::vector<stream_bytes> whole{read_stream("landscape.hevc")}, pictures(1), to_start_codes(1);
     for (const stream_bytes& unit : units_of("landscape.hevc")) {
         if (starts_picture(unit)) pictures.emplace_back();
@@ -82,22 +102,23 @@ TEST(threading, loses_no_picture) {
     }
     const struct {
         const char* name;
+        looks when;
         get_rc_t services;
         const std::vector<stream_bytes>& pieces;
-        bool looks_always;
     } cases[] = {
-        {"a picture for each push, and callbacks that let it go on", goes_on, pictures, true},
-        {"pieces that end with a start code", nullptr, to_start_codes, false},
+        {"callbacks that let pushes go on", looks::after_each_push, viewer::callbacks, pictures},
+        {"a callback that takes the picture", looks::in_its_callback, viewer::callbacks, pictures},
+        {"pieces that end with a start code", looks::when_bytes_are_left, nullptr, to_start_codes},
     };
-    host plain;
+    viewer plain(looks::after_each_push);
     start(plain, HEVCIN_THREADING_OFF, 1);
-    const auto expected = pictures_of(plain, whole, true);
+    const auto expected = plain.watch(whole);
     EXPECT_EQ(expected.size(), 75u);
     for (const auto& c : cases)
         for (const uint32_t threading : all_threadings) {
-            host host(c.services);
+            viewer host(c.when, c.services);
             start(host, threading, 8);
-            EXPECT_EQ(pictures_of(host, c.pieces, c.looks_always), expected) << c.name << ", " << threading;
+            EXPECT_EQ(host.watch(c.pieces), expected) << c.name << ", " << threading;
         }
 }
 
