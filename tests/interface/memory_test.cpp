@@ -57,6 +57,10 @@ int count_pictures(uint32_t threading, const std::vector<uint8_t>& data, size_t 
     if (void* block = std::malloc(size)) return block;
     throw std::bad_alloc();
 }
+[[gnu::noinline]] void* operator new(size_t size, const std::nothrow_t&) noexcept {
+    bytes_past_the_host += size;
+    return std::malloc(size);
+}
 void* operator new(size_t size, std::align_val_t alignment) {
     bytes_past_the_host += size;
     if (void* block =
