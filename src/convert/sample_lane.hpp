@@ -124,7 +124,7 @@ struct one_sample {
     }
 
     // Without the fraction.
-    static int16_t whole(float value) { return int16_t(value); }
+    static int16_t whole(float value) { return int16_t(std::clamp<float>(value, INT16_MIN, INT16_MAX)); }
 
 private:
     static constexpr float no_fraction = 3 << 22;
