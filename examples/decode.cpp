@@ -10,6 +10,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <dlfcn.h>
+#include <filesystem>
 #include <memory>
 #include <numeric>
 #include <string>
@@ -81,6 +82,8 @@ struct options {
                 fail(usage);
         }
         if (stream.empty() || push == 0) fail(usage);
+        std::error_code nowhere;
+        if (std::filesystem::equivalent(stream, pictures, nowhere)) fail(pictures + " is the stream itself");
     }
 
     static const pixel_format* find_format(const std::string& fourcc) {

@@ -31,6 +31,7 @@ done << "END"
 2 empty.hevc No H.265 stream begins in empty.hevc
 2 missing.hevc cannot open missing.hevc: No such file
 2 . cannot read .: Is a directory
+2 landscape.hevc,./landscape.hevc ./landscape.hevc is the stream itself
 2 landscape.hevc,nowhere/clip.y4m cannot open nowhere/clip.y4m: No such file
 2 hash_crc.hevc,/dev/full cannot write /dev/full: No space left
 END
