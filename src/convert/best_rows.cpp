@@ -1,5 +1,5 @@
 // Which rows this processor gets: those for AVX2 if it has that.
-#include "convert/row_set.hpp"
+#include "convert/rows/row_set.hpp"
 
 #include "platform/processor.hpp"
 

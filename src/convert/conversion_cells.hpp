@@ -3,9 +3,12 @@
 
 #include "convert/colour_parameters.hpp"
 #include "convert/format_layout.hpp"
-#include "convert/sample_lane.hpp"
 
 namespace hevc::convert {
+
+// One row of each plane. Those that a row template does not use may be null.
+using row_inputs = const uint8_t* const*;
+using row_outputs = uint8_t* const*;
 
 // Writes one row of each plane of the destination out of the rows of the source's planes: one, if packed, or
 // those of Y, Cb, Cr or R, G, B. `count` is the number of samples of the component that has most of them.

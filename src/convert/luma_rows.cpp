@@ -1,6 +1,6 @@
 #include "convert/luma_rows.hpp"
 
-#include "convert/sample_lane.hpp"
+#include "convert/rows/sample_lane.hpp"
 
 #include <algorithm>
 

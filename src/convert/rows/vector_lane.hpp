@@ -1,8 +1,8 @@
 // As many groups of samples side by side as a vector register has words, or bytes.
 #pragma once
 
-#include "convert/registers.hpp"
-#include "convert/sample_lane.hpp"
+#include "convert/rows/registers.hpp"
+#include "convert/rows/sample_lane.hpp"
 
 #include <array>
 #include <bit>

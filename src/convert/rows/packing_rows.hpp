@@ -5,8 +5,8 @@
 // ordered by what belongs together: "YYUV" for the same picture. X', Y' and Z' go by the names of R, G and B.
 #pragma once
 
-#include "convert/colour_parameters.hpp"
-#include "convert/sample_lane.hpp"
+#include "convert/conversion_cells.hpp"
+#include "convert/rows/sample_lane.hpp"
 
 #include <array>
 #include <cstddef>

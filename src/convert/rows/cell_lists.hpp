@@ -1,10 +1,10 @@
 // Writes down many cells at once: all ways between lists of packings.
 #pragma once
 
-#include "convert/colour_changes.hpp"
 #include "convert/conversion_cells.hpp"
-#include "convert/packing_rows.hpp"
-#include "convert/vector_lane.hpp"
+#include "convert/rows/colour_changes.hpp"
+#include "convert/rows/packing_rows.hpp"
+#include "convert/rows/vector_lane.hpp"
 
 #include <span>
 

@@ -2,7 +2,7 @@
 // other. Alpha stays with them.
 #pragma once
 
-#include "convert/packing_rows.hpp"
+#include "convert/rows/packing_rows.hpp"
 
 namespace hevc::convert {
 inline namespace SIMD_SET {

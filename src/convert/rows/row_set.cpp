@@ -1,9 +1,9 @@
 // The rows of filters and range maps, and with them everything that is compiled for a kind of registers.
-#include "convert/row_set.hpp"
+#include "convert/rows/row_set.hpp"
 
-#include "convert/cell_lists.hpp"
-#include "convert/sample_lane.hpp"
-#include "convert/vector_filters.hpp"
+#include "convert/rows/cell_lists.hpp"
+#include "convert/rows/sample_lane.hpp"
+#include "convert/rows/vector_filters.hpp"
 
 #include <algorithm>
 #include <span>

@@ -1,5 +1,5 @@
 // RGB layouts into each other.
-#include "convert/cell_lists.hpp"
+#include "convert/rows/cell_lists.hpp"
 
 namespace hevc::convert {
 inline namespace SIMD_SET {

@@ -1,7 +1,7 @@
 // What the row templates work on at a time.
 #pragma once
 
-#include "convert/registers.hpp"
+#include "convert/rows/registers.hpp"
 
 #include <algorithm>
 #include <array>
@@ -20,11 +20,6 @@
 #endif
 
 namespace hevc::convert {
-
-// One row of each plane. Those that a row template does not use may be null.
-using row_inputs = const uint8_t* const*;
-using row_outputs = uint8_t* const*;
-
 inline namespace SIMD_SET {
 
 // Samples of at most so many bits (8, 14 or 16) and the numbers that they are computed with. The narrower
@@ -132,5 +127,4 @@ private:
 };
 
 } // namespace SIMD_SET
-
 } // namespace hevc::convert

@@ -1,5 +1,5 @@
 // Between YUV and RGB, from and to floats, and between two descriptions of colours.
-#include "convert/cell_lists.hpp"
+#include "convert/rows/cell_lists.hpp"
 
 namespace hevc::convert {
 inline namespace SIMD_SET {

@@ -3,8 +3,8 @@
 #pragma once
 
 #include "convert/range_map.hpp"
-#include "convert/registers.hpp"
 #include "convert/resampling.hpp"
+#include "convert/rows/registers.hpp"
 
 #include <array>
 #include <cstring>
