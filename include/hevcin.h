@@ -70,7 +70,7 @@ struct video_stream_t {
     uint32_t (*unused0[3])(void);
     /* Takes bytes of the stream, cut anywhere, and returns how many: fewer than size when the status word has
      * something to tell. Null data ends the stream: returns 1 while there is more to take, or the status
-     * word is not cleared.
+     * word is not cleared. Another stream may follow, which begins with an IRAP picture.
      *
      * Here the time goes. Other threads decode while the host does something else, but when as many pictures
      * are on their way as there is room for, a push waits for one of them. With HEVCIN_THREADING_OFF it
@@ -80,7 +80,7 @@ struct video_stream_t {
     /* Carries out one of CMD_...; returns 0, or HEVCIN_COMMAND_FAILED. */
     uint32_t (*command)(video_stream_t* stream, uint32_t value, uint32_t code, void* buf, uint32_t size);
     uint32_t (*unused6)(void);
-    void (*reset)(video_stream_t* stream); /* forgets the stream, with its parameter sets; settings stay */
+    void (*reset)(video_stream_t* stream); /* as CMD_RESET, but goes on without another CMD_START */
     void (*close)(video_stream_t* stream); /* the stream object ends here */
     uint64_t reserved[4];
     void* context;
@@ -92,9 +92,10 @@ struct video_stream_t {
  * push, further pushes take nothing. Pictures raise HEVCIN_STATUS_SPS and HEVCIN_STATUS_PPS, too. */
 enum hevcin_status {
     HEVCIN_STATUS_STOPPED = 0x1, /* the push stopped because of one of the bits below HEVCIN_STATUS_ERROR */
-    HEVCIN_STATUS_ERROR = 0x2,   /* a parameter set is damaged or refused, a unit has a reserved type, or
-                                  * memory is short. Clear it and push on. Lost slices and damage inside of
-                                  * pictures only reach "error_callback" and `damaged` of picture_frame_info */
+    HEVCIN_STATUS_ERROR = 0x2,   /* a parameter set is damaged or refused, a unit has a reserved type (22 to
+                                  * 31, 41 to 47), or memory is short. Clear it and push on. Lost slices and
+                                  * damage inside of pictures only reach "error_callback" and `damaged` of
+                                  * picture_frame_info */
     HEVCIN_STATUS_SPS = 0x100,   /* a sequence parameter set was read; stops only before CMD_START */
     HEVCIN_STATUS_PPS = 0x800,   /* a picture parameter set was read; stops only before CMD_START */
     HEVCIN_STATUS_PICTURE = 0x100000, /* a picture is held for output, until the next push */
@@ -113,9 +114,11 @@ enum hevcin_status {
  * CMD_START fails on a started stream, but the skipping changes all the same. After CMD_FLUSH, go on with an
  * IRAP picture: others come out damaged, without those that they refer to. User data, such as time stamps,
  * wait for a picture only until a start, flush or reset, 31 at most: queue them after CMD_START, and some for
- * every picture, before its first byte. One that has none may take those of the next. */
+ * every picture, before its first byte. One that has none may take those of the next, and so may all behind
+ * it. */
 enum hevcin_command {
-    CMD_RESET = 0x10000,         /* forgets the stream, with its parameter sets, and stops */
+    CMD_RESET = 0x10000,         /* forgets the stream and stops. Settings stay, and parameter sets do as long
+                                  * as no picture has begun */
     CMD_START = 0x10001,         /* value: pictures to skip, a hevcin_skip */
     CMD_SET_OPTIONS = 0x10002,   /* value: HEVCIN_OPTION_... bits */
     CMD_GET_STATUS = 0x10003,    /* returns the status word */
