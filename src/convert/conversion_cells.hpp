@@ -44,7 +44,4 @@ struct conversion_cell {
     const row_forms& choose(bool real) const { return real && real_row ? real_row : row; }
 };
 
-// Null when there is no direct way.
-const conversion_cell* find_conversion(cell_end from, int depth, cell_end to);
-
 } // namespace hevc::convert

@@ -352,13 +352,15 @@ private:
         explicit operator bool() const { return first != nullptr; }
     };
     way find_way(cell_end from, int depth, cell_end to) const {
-        if (const conversion_cell* cell = find_conversion(from, depth, to)) return {cell};
+        const row_set& rows = best_rows();
+        if (const conversion_cell* cell = rows.find_conversion(from, depth, to)) return {cell};
         // What begins or ends as real numbers is not rounded in between.
         const bool real = options_.use_float || is_real(from.packing) || is_real(to.packing);
         for (const packing_t packing : {packing_t::b32f, packing_t::planar}) {
             const cell_end between{rgb, packing};
             if (between == from || between == to || (packing == packing_t::b32f && !real)) continue;
-            const way found{find_conversion(from, depth, between), find_conversion(between, depth, to)};
+            const way found{rows.find_conversion(from, depth, between),
+                            rows.find_conversion(between, depth, to)};
             if (found.first && found.second) return found;
         }
         return {};
@@ -390,7 +392,8 @@ private:
             return false;
         plan_.destination = all_source_planes();
         if (from == format_) return true;
-        const conversion_cell* cell = find_conversion(cell_end::of(from), from.depth, cell_end::of(format_));
+        const conversion_cell* cell =
+            best_rows().find_conversion(cell_end::of(from), from.depth, cell_end::of(format_));
         if (!cell) return false;
         plan_.destination =
             add_cell(*cell, plan_.destination, format_, int(source_.width), int(source_.height));

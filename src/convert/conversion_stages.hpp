@@ -1,10 +1,8 @@
 // What makes the rows of a plane out of others.
 #pragma once
 
-#include "convert/conversion_cells.hpp"
 #include "convert/luma_rows.hpp"
-#include "convert/range_map.hpp"
-#include "convert/resampling.hpp"
+#include "convert/rows/row_set.hpp"
 #include "convert/slice_rows.hpp"
 
 #include <algorithm>
@@ -31,7 +29,10 @@ class range_stage final : public conversion_stage {
 public:
     range_stage(const allocator_pair& memory, const component_plane& in, int out_depth, const range_map& map,
                 bool plain_rows)
-        : conversion_stage(memory), in_(in), map_(map), row_(map.row_for(in.depth, out_depth, plain_rows)) {}
+        : conversion_stage(memory),
+          in_(in),
+          map_(map),
+          row_(best_rows().range_row_for(map, in.depth, out_depth, plain_rows)) {}
 
     void make_row(slice_rows& rows, int y, uint8_t* const* out) const override {
         row_(out[0], rows.row(in_.plane, y), in_.width, map_);
@@ -51,7 +52,7 @@ public:
           in_(in),
           width_(width),
           filter_(memory, in.width, width, tap_depth, levels, shape),
-          row_(filter_.horizontal_row_for(in.depth, plain_rows)) {}
+          row_(best_rows().horizontal_row_for(filter_, in.depth, plain_rows)) {}
 
     void make_row(slice_rows& rows, int y, uint8_t* const* out) const override {
         row_(out[0], rows.widened_row(in_.plane, y, filter_.reach, in_.sample_size()), width_, filter_);
@@ -76,7 +77,7 @@ public:
           in_(in),
           from_(from),
           filter_(memory, in.height, is_one_field() ? 2 * height : height, tap_depth, levels, shape),
-          row_(filter_.vertical_row_for(in.depth, plain_rows)) {}
+          row_(best_rows().vertical_row_for(in.depth, plain_rows)) {}
 
     void make_row(slice_rows& rows, int y, uint8_t* const* out) const override {
         int field = 0;

@@ -15,7 +15,7 @@ struct subsampling_t {
     bool operator==(const subsampling_t&) const = default;
 };
 
-// How the components lie in memory: `*_cells.cpp` write it down in letters.
+// How the components lie in memory: `rows/*_cells.cpp` write it down in letters.
 enum class packing_t : uint8_t {
     planar, // Y, Cb, Cr or R, G, B or Y alone
     cbcr8,  // Y, and a plane of pairs

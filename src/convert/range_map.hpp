@@ -25,7 +25,6 @@ struct range_map {
 
     // Samples take 1 byte up to 8 bits, else 2.
     using row_function = void (*)(uint8_t* out, const uint8_t* in, int count, const range_map& map);
-    row_function row_for(int in_depth, int out_depth, bool plain_rows) const;
 };
 
 } // namespace hevc::convert

@@ -54,8 +54,6 @@ struct resampling_filter {
     using horizontal_row = void (*)(uint8_t* out, const uint8_t* in, int count, const resampling_filter&);
     using vertical_row = void (*)(uint8_t* out, const std::array<const uint8_t*, tap_count>& in, int count,
                                   const coefficients& taps, const resampling_filter&);
-    horizontal_row horizontal_row_for(int depth, bool plain_rows) const;
-    vertical_row vertical_row_for(int depth, bool plain_rows) const;
 };
 
 } // namespace hevc::convert

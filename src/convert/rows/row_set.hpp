@@ -7,8 +7,8 @@
 
 namespace hevc::convert {
 
-// What find_conversion() and the functions of filters and range maps that choose a row pass on to.
 struct row_set {
+    // Null when there is no direct way.
     const conversion_cell* (*find_conversion)(cell_end from, int depth, cell_end to);
     resampling_filter::horizontal_row (*horizontal_row_for)(const resampling_filter& filter, int depth,
                                                             bool plain_rows);
@@ -17,5 +17,8 @@ struct row_set {
                                              bool plain_rows);
 };
 extern const row_set rows_for_sse2, rows_for_avx2;
+
+// The set for this processor.
+const row_set& best_rows();
 
 } // namespace hevc::convert
