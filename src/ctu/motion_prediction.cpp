@@ -1,7 +1,6 @@
 #include "ctu/motion_prediction.hpp"
 
 #include "core/picture.hpp"
-#include "core/poc_distance.hpp"
 #include "ctu/motion_scaling.hpp"
 #include "platform/prefetch.hpp"
 #include "syntax/slice_type.hpp"
