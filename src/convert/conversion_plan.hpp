@@ -9,16 +9,13 @@
 
 #include <array>
 #include <memory>
-#include <vector>
 
 namespace hevc::convert {
 
 struct conversion_plan {
     explicit conversion_plan(const allocator_pair& memory) : colours(memory), planes(memory) {}
 
-    using colour_steps = std::vector<std::unique_ptr<colour_parameters>,
-                                     host_allocator_of<std::unique_ptr<colour_parameters>>>;
-    colour_steps colours; // the stages refer to them
+    host_vector<std::unique_ptr<colour_parameters>> colours; // the stages refer to them
     conversion_planes planes;
     // The planes that become those of the destination, and black ones as wide as it is with its borders.
     std::array<int, 3> destination{}, black{};

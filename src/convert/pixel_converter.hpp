@@ -9,7 +9,6 @@
 
 #include <cstdint>
 #include <memory>
-#include <vector>
 
 class SharedThreadPool;
 
@@ -50,7 +49,7 @@ private:
 
     request planned_;
     conversion_plan plan_;
-    std::vector<slice_rows, host_allocator_of<slice_rows>> slices_;
+    host_vector<slice_rows> slices_;
     frame_descriptor source_, destination_; // with margins, and within the borders
     slice_runner runner_;
     std::unique_ptr<SharedThreadPool> own_pool_; // ends first, as it may come late to its tasks

@@ -6,7 +6,6 @@
 
 #include <array>
 #include <cstdint>
-#include <vector>
 
 namespace hevc::convert {
 
@@ -31,13 +30,13 @@ struct resampling_filter {
     int reach = 0; // of the taps past the first and the last sample
     int shift;
     sample_levels levels;
-    std::vector<phase, host_allocator_of<phase>> phases; // by output sample of a period
+    host_vector<phase> phases; // by output sample of a period
     // The same for four samples at a time, which lead through some periods.
     struct quad {
         std::array<int, 4> first_taps;
         std::array<coefficients, 4> taps;
     };
-    std::vector<quad, host_allocator_of<quad>> quads;
+    host_vector<quad> quads;
 
     // Taps count as samples of `tap_depth` bits: more than 8 give them a finer scale.
     resampling_filter(const allocator_pair& memory, int in_size, int out_size, int tap_depth,

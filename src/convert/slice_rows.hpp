@@ -9,7 +9,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
-#include <vector>
 
 namespace hevc::convert {
 
@@ -30,7 +29,7 @@ struct conversion_plane {
     bool made_with_last = false; // by the stage of the plane before it
     int above = 0, below = 0;    // further rows, for filters
 };
-using conversion_planes = std::vector<conversion_plane, host_allocator_of<conversion_plane>>;
+using conversion_planes = host_vector<conversion_plane>;
 
 class slice_rows {
 public:
@@ -78,7 +77,7 @@ private:
 
     const conversion_planes& planes_;
     const frame_descriptor* source_ = nullptr;
-    std::vector<kept_plane, host_allocator_of<kept_plane>> kept_;
+    host_vector<kept_plane> kept_;
     aligned_buffer_c<uint8_t, 64> buffer_;
     uint8_t* widened_ = nullptr; // in buffer_
 };

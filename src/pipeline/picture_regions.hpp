@@ -18,8 +18,6 @@ struct picture_region {
 
 class picture_regions {
 public:
-    using context_variables = decltype(dec_hevc_core::cabac_decoder::contexts);
-
     picture_regions(const allocator_pair& memory, dec_hevc_core::picture_division division)
         : division(division), filter_(memory), records_(memory), saved_contexts_(memory) {}
 
@@ -42,7 +40,9 @@ public:
 
     // What a wavefront row leaves for the next one after its second CTU (9.3.2.4): nothing when that one is
     // lost. Written before that CTU is complete.
-    std::optional<context_variables>& contexts_of_row(uint32_t row) { return saved_contexts_[row]; }
+    std::optional<dec_hevc_core::context_bytes>& contexts_of_row(uint32_t row) {
+        return saved_contexts_[row];
+    }
 
     const dec_hevc_core::picture_division division;
 
@@ -52,7 +52,7 @@ private:
     uint32_t count_ = 0;
     filter_view filter_;
     dec_hevc_core::record_storage records_;
-    host_vector<std::optional<context_variables>> saved_contexts_;
+    host_vector<std::optional<dec_hevc_core::context_bytes>> saved_contexts_;
 };
 
 } // namespace hevc::decoder::pipeline
