@@ -40,7 +40,7 @@ struct resampling_filter {
 
     // Taps count as samples of `tap_depth` bits: more than 8 give them a finer scale.
     resampling_filter(const allocator_pair& memory, int in_size, int out_size, int tap_depth,
-                      sample_levels levels, const filter_shape& shape = {});
+                      sample_levels levels, const filter_shape& shape);
 
     // Where the first of the four input samples lies, from the start of the period, without a shift.
     static constexpr int first_tap(int64_t in, int64_t out, int64_t phase) {

@@ -1,7 +1,6 @@
 #include "convert/transfer_tables.hpp"
 
 #include <algorithm>
-#include <cassert>
 #include <cmath>
 
 namespace hevc::convert {

@@ -24,13 +24,11 @@ public:
 
     // Lets other tasks run until a CTU has come this far. Only called by the tasks of the pipeline itself;
     // where one thread does all in decoding order, nobody ever waits.
-    virtual void wait_for_ctu(dec_hevc_core::ctu_progress& ctu, dec_hevc_core::ctu_state state) {
-        (void)ctu, (void)state;
-    }
+    virtual void wait_for_ctu(dec_hevc_core::ctu_progress&, dec_hevc_core::ctu_state) {}
     // Are so many other tasks ready to run that the threads won't be idle soon?
     virtual bool has_other_work() const { return false; }
     // A CTU that somebody watches has come further.
-    virtual void ctu_advanced(dec_hevc_core::ctu_progress& ctu) { (void)ctu; }
+    virtual void ctu_advanced(dec_hevc_core::ctu_progress&) {}
 
     // Is there a free picture for the next one? When not, an output picture may have been handed to the host,
     // who then gets control before more data is taken.

@@ -124,7 +124,7 @@ uint8_t hevc_dec_wrapper::call(Function callback, Record record) const noexcept 
 }
 
 uint8_t hevc_dec_wrapper::report(host_callback_t callback, const i_picture& picture) const {
-    return report(callback, static_cast<const void*>(&picture.get_frame_info()));
+    return report(callback, &picture.get_frame_info());
 }
 
 uint8_t hevc_dec_wrapper::on_sps(const sps_t& sps) {

@@ -1,7 +1,6 @@
 #include "pipeline/multi_threaded.hpp"
 
 #include "core/decoder.hpp"
-#include "core/threading.hpp"
 #include "pipeline/picture_steps.hpp"
 
 #include <algorithm>

@@ -1,6 +1,5 @@
 #include "pipeline/single_threaded.hpp"
 
-#include "core/decoder.hpp"
 #include "pipeline/picture_steps.hpp"
 
 namespace hevc::decoder::pipeline {

@@ -38,8 +38,8 @@ struct processor_id {
     struct registers {
         uint32_t eax, ebx, ecx, edx;
     };
-    registers (*cpuid)(uint32_t leaf, uint32_t subleaf);
-    uint64_t (*enabled_states)(); // XCR0; asked only when CPUID says that XGETBV exists
+    registers (*cpuid)(uint32_t leaf); // subleaf 0, if there are any
+    uint64_t (*enabled_states)();      // XCR0; asked only when CPUID says that XGETBV exists
 };
 uint32_t read_feature_mask(const processor_id& id);
 uint32_t read_converter_features(const processor_id& id);

@@ -27,7 +27,7 @@ struct processor {
 const processor* current;
 
 constexpr processor_id table{
-    [](uint32_t leaf, uint32_t) -> processor_id::registers {
+    [](uint32_t leaf) -> processor_id::registers {
         const processor& p = *current;
         switch (leaf) {
         case 0: // AuthenticAMD or GenuineIntel
