@@ -44,7 +44,7 @@ template <size_t Size> struct sample_order {
         return result;
     }
     // Where the n-th sample of a component is.
-    constexpr size_t place(int component, size_t n) const {
+    consteval size_t place(int component, size_t n) const {
         size_t i = 0;
         while (component_of(letter[i]) != component || n-- > 0) ++i;
         return i;
@@ -265,10 +265,12 @@ template <class Sample, sample_order Order> struct planes {
     static constexpr bool is_big_endian = false, has_floats = false;
     static constexpr auto order = Order.colours();
     static constexpr int first_component = order.count(0) ? 0 : 1;
-    static constexpr size_t turns_of(int p) { return order.count(first_component + p); }
-    static constexpr size_t offset(int p, int group) { return group * turns_of(p) * sizeof(Sample); }
+    // A table, as some compilers would count the letters for every group.
+    static constexpr size_t turns_of[]{order.count(first_component), order.count(first_component + 1),
+                                       order.count(first_component + 2)};
+    static constexpr size_t offset(int p, int group) { return group * turns_of[p] * sizeof(Sample); }
     static constexpr size_t size_of(int p, int columns) {
-        return (columns * turns_of(p) + order.columns() - 1) / order.columns() * sizeof(Sample);
+        return (columns * turns_of[p] + order.columns() - 1) / order.columns() * sizeof(Sample);
     }
     template <class Lane> static constexpr bool can_read() {
         return Lane::template loads<Sample>(order.columns()) && Lane::template loads<Sample>(order.count(1));
@@ -293,7 +295,7 @@ template <class Sample, sample_order Order> struct planes {
 private:
     template <class Lane, int Plane, class Group>
     static SIMD_INLINE void read_plane(const rows_to_read& in, int group, Group& samples) {
-        if constexpr (constexpr size_t turns = turns_of(Plane); turns > 0) {
+        if constexpr (constexpr size_t turns = turns_of[Plane]; turns > 0) {
             const auto loaded = Lane::template load<Sample, turns>(in[Plane] + offset(Plane, group));
             with_indices<turns>([&](auto... i) SIMD_INLINE_LAMBDA {
                 ((samples.samples[order.place(first_component + Plane, i)] = loaded[i]), ...);
@@ -302,7 +304,7 @@ private:
     }
     template <class Lane, int Plane, class Group>
     static SIMD_INLINE void write_plane(const rows_to_write& out, int group, const Group& samples) {
-        if constexpr (constexpr size_t turns = turns_of(Plane); turns > 0)
+        if constexpr (constexpr size_t turns = turns_of[Plane]; turns > 0)
             with_indices<turns>([&](auto... i) SIMD_INLINE_LAMBDA {
                 Lane::template store<Sample>(out[Plane] + offset(Plane, group),
                                              samples.template get<first_component + Plane, i>()...);
