@@ -77,6 +77,13 @@ template <size_t Apart> SIMD_INLINE u16s load_words_of_bytes(const uint8_t* p) {
 #endif
 }
 
+// a0 b0 a1 b1 ... of elements of so many bytes, out of the lower or the upper halves.
+template <int Bytes> SIMD_INLINE any_bits interleave(any_bits a, any_bits b, bool upper) {
+    if constexpr (Bytes == 1) return upper ? interleave_high8(a, b) : interleave_low8(a, b);
+    if constexpr (Bytes == 2) return upper ? interleave_high(a, b) : interleave_low(a, b);
+    if constexpr (Bytes == 4) return upper ? interleave_high32(a, b) : interleave_low32(a, b);
+}
+
 // Bytes within each part.
 template <int Bytes> SIMD_INLINE any_bits shift_down(any_bits r) {
 #ifdef __AVX2__

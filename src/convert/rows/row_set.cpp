@@ -101,18 +101,14 @@ void filter_columns_by_registers(uint8_t* out, const uint8_t* in, int count,
 template <int Bits, int In, int Out, auto Start>
 void filter_periods_by_registers(uint8_t* out, const uint8_t* in, int count,
                                  const resampling_filter& filter) {
-    constexpr size_t size = sizeof(typename sample_numbers<Bits>::stored);
-    const int done = Start(out, in, count, filter);
-    filter_periods<Bits, In, Out>(out + done * size, in + done / Out * In * size, count - done, filter);
+    if (!Start(out, in, count, filter)) filter_periods<Bits, In, Out>(out, in, count, filter);
 }
 
 template <int Bits>
 void filter_rows_by_registers(uint8_t* out, const std::array<const uint8_t*, tap_count>& in, int count,
                               const coefficients& taps, const resampling_filter& filter) {
-    const int done = filter_row_blocks<Bits>(out, in, count, taps, filter);
-    const size_t bytes = done * sizeof(typename sample_numbers<Bits>::stored);
-    filter_rows<Bits>(out + bytes, {in[0] + bytes, in[1] + bytes, in[2] + bytes, in[3] + bytes}, count - done,
-                      taps, filter);
+    if (!filter_row_blocks<Bits>(out, in, count, taps, filter))
+        filter_rows<Bits>(out, in, count, taps, filter);
 }
 
 template <int Bits>
@@ -157,8 +153,7 @@ template <bool Shifts> range_map::row_function plain_row(int in_depth, int out_d
 
 template <class Out, bool Scales>
 void map_row_by_registers(uint8_t* out, const uint8_t* in, int count, const range_map& map) {
-    const int done = map_range<Out, Scales>(out, in, count, map);
-    map_row<uint16_t, Out, true>(out + done * sizeof(Out), in + done * sizeof(uint16_t), count - done, map);
+    if (!map_range<Out, Scales>(out, in, count, map)) map_row<uint16_t, Out, true>(out, in, count, map);
 }
 
 resampling_filter::horizontal_row horizontal_row_for(const resampling_filter& filter, int depth,

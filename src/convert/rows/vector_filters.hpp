@@ -5,6 +5,7 @@
 #include "convert/range_map.hpp"
 #include "convert/resampling.hpp"
 #include "convert/rows/registers.hpp"
+#include "convert/rows/vector_lane.hpp"
 
 #include <array>
 #include <cstring>
@@ -17,8 +18,10 @@ SIMD_INLINE any_bits all(int value) { return SIMD(set1_epi16)(int16_t(value)); }
 // Samples of 16 bits count from the middle of their range, as numbers with a sign.
 template <int Bits> class four_taps {
 public:
-    explicit four_taps(const resampling_filter& filter)
-        : rounding_(SIMD(set1_epi32)(1 << (filter.shift - 1))),
+    four_taps(const resampling_filter::coefficients& taps, const resampling_filter& filter)
+        : ab_(pair(taps[0], taps[1])),
+          cd_(pair(taps[2], taps[3])),
+          rounding_(SIMD(set1_epi32)(1 << (filter.shift - 1))),
           black_(all(filter.levels.black - middle)),
           white_(all(filter.levels.white - middle)),
           shift_(_mm_cvtsi32_si128(filter.shift)) {}
@@ -26,47 +29,45 @@ public:
     static SIMD_INLINE any_bits from_middle(any_bits samples) {
         return Bits == 16 ? samples ^ all(middle) : samples;
     }
-    static SIMD_INLINE any_bits load(const uint8_t* p) { return from_middle(SIMD_SET::load(p)); }
-    // Two neighbouring taps, for pairs of samples.
-    static SIMD_INLINE any_bits pair(const resampling_filter::coefficients& taps, int first) {
-        return SIMD(set1_epi32)(uint16_t(taps[first]) | taps[first + 1] * 65536);
-    }
-
     // Results of 32 bits, out of pairs of samples for the first two and the last two taps.
-    SIMD_INLINE any_bits sum(any_bits ab, any_bits cd, any_bits taps_ab, any_bits taps_cd) const {
-        const any_bits products = add32(multiply_pairs(ab, taps_ab), multiply_pairs(cd, taps_cd));
+    SIMD_INLINE any_bits sum(any_bits ab, any_bits cd) const {
+        const any_bits products = add32(multiply_pairs(ab, ab_), multiply_pairs(cd, cd_));
         return shift_right32(add32(products, rounding_), shift_);
     }
     SIMD_INLINE any_bits clip(any_bits low, any_bits high) const {
         return from_middle(lower(higher(pack(low, high), black_), white_));
     }
+    // Out of samples for each tap.
+    SIMD_INLINE any_bits filter(any_bits a, any_bits b, any_bits c, any_bits d) const {
+        return clip(sum(interleave_low(a, b), interleave_low(c, d)),
+                    sum(interleave_high(a, b), interleave_high(c, d)));
+    }
 
 private:
     static constexpr int middle = Bits == 16 ? 1 << 15 : 0;
-    const any_bits rounding_, black_, white_;
+    static any_bits pair(int first, int second) { return SIMD(set1_epi32)(uint16_t(first) | second * 65536); }
+    const any_bits ab_, cd_, rounding_, black_, white_;
     const __m128i shift_;
 };
 
 // The same for samples of 8 bits, in words. Their taps have 7, so that no sum needs more than 16.
-class four_byte_taps {
+template <> class four_taps<8> {
 public:
-    four_byte_taps(const resampling_filter::coefficients& taps, const resampling_filter& filter)
+    four_taps(const resampling_filter::coefficients& taps, const resampling_filter& filter)
         : taps_(prepare(taps)),
-          rounding_(all(1 << (filter.shift - 1))),
           black_(SIMD(set1_epi8)(char(filter.levels.black))),
           white_(SIMD(set1_epi8)(char(filter.levels.white))),
-          shift_(_mm_cvtsi32_si128(filter.shift)) {}
+          shift_(filter.shift) {}
 
+    static SIMD_INLINE any_bits from_middle(any_bits samples) { return samples; }
     SIMD_INLINE any_bits clip(any_bits low, any_bits high) const {
         return lower8(higher8(pack8(low, high), black_), white_);
     }
 
 #ifdef __AVX2__
-    // Out of pairs of bytes for the first two and the last two taps.
     SIMD_INLINE any_bits sum(any_bits ab, any_bits cd) const {
         return round(multiply_pairs8(ab, taps_[0]), multiply_pairs8(cd, taps_[1]));
     }
-    // Out of bytes.
     SIMD_INLINE any_bits filter(any_bits a, any_bits b, any_bits c, any_bits d) const {
         return clip(sum(interleave_low8(a, b), interleave_low8(c, d)),
                     sum(interleave_high8(a, b), interleave_high8(c, d)));
@@ -100,105 +101,67 @@ private:
     static SIMD_INLINE any_bits high(any_bits bytes) { return interleave_high8(bytes, any_bits{}); }
 #endif
     SIMD_INLINE any_bits round(any_bits ab, any_bits cd) const {
-        return shift_right(add(add(ab, cd), rounding_), shift_);
+        return any_bits(word_lane::shift_rounded(i16s(add(ab, cd)), shift_));
     }
 
     const taps_t taps_;
-    const any_bits rounding_, black_, white_;
-    const __m128i shift_;
+    const any_bits black_, white_;
+    const int shift_;
 };
 
 // Calls make(x) for every `Block` samples from x on. The last block ends with the row, and may make samples
-// of the one before it again. The return value is how many samples are done: all, or none of a shorter row.
-template <int Block, class Action> SIMD_INLINE int make_blocks(int count, Action make) {
-    if (count < Block) return 0;
+// of the one before it again. False for a shorter row, which is left to others.
+template <int Block, class Action> SIMD_INLINE bool make_blocks(int count, Action make) {
+    if (count < Block) return false;
     for (int x = 0; x <= count - Block; x += Block) make(x);
     if (count % Block) make(count - Block);
-    return count;
+    return true;
 }
 
 template <int Bits>
-int filter_row_blocks(uint8_t* out, const std::array<const uint8_t*, 4>& in, int count,
-                      const resampling_filter::coefficients& taps, const resampling_filter& filter) {
-    if constexpr (Bits == 8) {
-        const four_byte_taps with(taps, filter);
-        return make_blocks<register_bytes>(count, [&](int x) SIMD_INLINE_LAMBDA {
-            store(out + x, with.filter(load(in[0] + x), load(in[1] + x), load(in[2] + x), load(in[3] + x)));
-        });
-    } else {
-        using filter_t = four_taps<Bits>;
-        const filter_t with(filter);
-        const any_bits ab = filter_t::pair(taps, 0), cd = filter_t::pair(taps, 2);
-        return make_blocks<register_bytes / 2>(count, [&](int x) SIMD_INLINE_LAMBDA {
-            const any_bits a = filter_t::load(in[0] + 2 * x), b = filter_t::load(in[1] + 2 * x);
-            const any_bits c = filter_t::load(in[2] + 2 * x), d = filter_t::load(in[3] + 2 * x);
-            store(out + 2 * x, with.clip(with.sum(interleave_low(a, b), interleave_low(c, d), ab, cd),
-                                         with.sum(interleave_high(a, b), interleave_high(c, d), ab, cd)));
-        });
-    }
+bool filter_row_blocks(uint8_t* out, const std::array<const uint8_t*, 4>& in, int count,
+                       const resampling_filter::coefficients& taps, const resampling_filter& filter) {
+    constexpr int size = Bits > 8 ? 2 : 1;
+    const four_taps<Bits> with(taps, filter);
+    return make_blocks<register_bytes / size>(count, [&](int x) SIMD_INLINE_LAMBDA {
+        const auto row = [&](int tap)
+                             SIMD_INLINE_LAMBDA { return with.from_middle(load(in[tap] + x * size)); };
+        store(out + x * size, with.filter(row(0), row(1), row(2), row(3)));
+    });
 }
 
 // Two samples for each.
 template <int Bits>
-int double_columns(uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
-    const auto& first = filter.phases[0].taps;
-    const auto& second = filter.phases[1].taps;
-    if constexpr (Bits == 8) {
-        const four_byte_taps with_first(first, filter), with_second(second, filter);
-        return make_blocks<2 * register_bytes>(count, [&](int x) SIMD_INLINE_LAMBDA {
-            const uint8_t* const middle = in + x / 2;
-            const any_bits l1 = load(middle - 1), m = load(middle), r1 = load(middle + 1);
-            const any_bits a = with_first.filter(load(middle - 2), l1, m, r1);
-            const any_bits b = with_second.filter(l1, m, r1, load(middle + 2));
-            store_parts<32>(out + x, interleave_low8(a, b));
-            store_parts<32>(out + x + 16, interleave_high8(a, b));
-        });
-    } else {
-        using filter_t = four_taps<Bits>;
-        const filter_t with(filter);
-        const any_bits first_ab = filter_t::pair(first, 0), first_cd = filter_t::pair(first, 2);
-        const any_bits second_ab = filter_t::pair(second, 0), second_cd = filter_t::pair(second, 2);
-        return make_blocks<register_bytes>(count, [&](int x) SIMD_INLINE_LAMBDA {
-            const uint8_t* const middle = in + x;
-            // Each holds pairs from there on, so that every second sample has its sum at hand.
-            const any_bits l2 = filter_t::load(middle - 4), l1 = filter_t::load(middle - 2),
-                           m = filter_t::load(middle), r1 = filter_t::load(middle + 2),
-                           r2 = filter_t::load(middle + 4);
-            const any_bits a =
-                with.clip(with.sum(l2, m, first_ab, first_cd), with.sum(l1, r1, first_ab, first_cd));
-            const any_bits b =
-                with.clip(with.sum(l1, r1, second_ab, second_cd), with.sum(m, r2, second_ab, second_cd));
-            const any_bits even = interleave_low(a, b), odd = interleave_high(a, b);
-            store_parts<32>(out + 2 * x, interleave_low32(even, odd));
-            store_parts<32>(out + 2 * x + 16, interleave_high32(even, odd));
-        });
-    }
+bool double_columns(uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
+    constexpr int size = Bits > 8 ? 2 : 1;
+    const four_taps<Bits> first(filter.phases[0].taps, filter), second(filter.phases[1].taps, filter);
+    return make_blocks<2 * register_bytes / size>(count, [&](int x) SIMD_INLINE_LAMBDA {
+        const uint8_t* const middle = in + x * size / 2;
+        const auto from = [&](int sample)
+                              SIMD_INLINE_LAMBDA { return first.from_middle(load(middle + sample * size)); };
+        // Each holds pairs from there on, so that every second sample has its sum at hand.
+        const any_bits l2 = from(-2), l1 = from(-1), m = from(0), r1 = from(1), r2 = from(2);
+        const any_bits a = first.clip(first.sum(l2, m), first.sum(l1, r1));
+        const any_bits b = second.clip(second.sum(l1, r1), second.sum(m, r2));
+        const any_bits even = interleave<size>(a, b, false), odd = interleave<size>(a, b, true);
+        store_parts<32>(out + x * size, interleave<2 * size>(even, odd, false));
+        store_parts<32>(out + x * size + 16, interleave<2 * size>(even, odd, true));
+    });
 }
 
 // One sample for two.
 template <int Bits>
-int halve_columns(uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
-    const auto& taps = filter.phases[0].taps;
-    if constexpr (Bits == 8) {
-        const four_byte_taps with(taps, filter);
-        const auto half = [&](const uint8_t* p) SIMD_INLINE_LAMBDA {
-            return with.sum(load_parts<32>(p - 1), load_parts<32>(p + 1));
-        };
-        return make_blocks<register_bytes>(count, [&](int x) SIMD_INLINE_LAMBDA {
-            store(out + x, with.clip(half(in + 2 * x), half(in + 2 * x + 16)));
-        });
-    } else {
-        using filter_t = four_taps<Bits>;
-        const filter_t with(filter);
-        const any_bits ab = filter_t::pair(taps, 0), cd = filter_t::pair(taps, 2);
-        const auto half = [&](const uint8_t* p) SIMD_INLINE_LAMBDA {
-            return with.sum(filter_t::from_middle(load_parts<32>(p - 2)),
-                            filter_t::from_middle(load_parts<32>(p + 2)), ab, cd);
-        };
-        return make_blocks<register_bytes / 2>(count, [&](int x) SIMD_INLINE_LAMBDA {
-            store(out + 2 * x, with.clip(half(in + 4 * x), half(in + 4 * x + 16)));
-        });
-    }
+bool halve_columns(uint8_t* out, const uint8_t* in, int count, const resampling_filter& filter) {
+    constexpr int size = Bits > 8 ? 2 : 1;
+    const four_taps<Bits> with(filter.phases[0].taps, filter);
+    const auto half = [&](const uint8_t* p) SIMD_INLINE_LAMBDA {
+        return with.sum(with.from_middle(load_parts<32>(p - size)),
+                        with.from_middle(load_parts<32>(p + size)));
+    };
+    return make_blocks<register_bytes / size>(count, [&](int x) SIMD_INLINE_LAMBDA {
+        const uint8_t* const samples = in + 2 * x * size;
+        store(out + x * size, with.clip(half(samples), half(samples + 16)));
+    });
 }
 
 // Any ratio, and samples of 8 bits as well, four at a time. Leaves up to three samples at the end.
@@ -239,7 +202,7 @@ int filter_columns(uint8_t* out, const uint8_t* in, int count, const resampling_
 
 // To 8 bits, or to others above 8: by a product and a shift of 16, or by a shift alone.
 template <class Out, bool Scales>
-int map_range(uint8_t* out, const uint8_t* in, int count, const range_map& map) {
+bool map_range(uint8_t* out, const uint8_t* in, int count, const range_map& map) {
     const any_bits first = all(map.in_first), span = all(map.in_last - map.in_first), scale = all(map.scale);
     const any_bits black = all(map.out_black), range = all(map.out_range);
     const any_bits first_sum = all(map.in_first + int(map.offset));

@@ -184,13 +184,6 @@ private:
         for (size_t i = 0; i < Count; ++i) store_parts<16 * Count>(out + 16 * i, r[i]);
     }
 
-    // a0 b0 a1 b1 ... of elements of so many bytes, out of the lower or the upper halves.
-    template <int Bytes> static SIMD_INLINE any_bits interleave(any_bits a, any_bits b, bool upper) {
-        if constexpr (Bytes == 1) return upper ? interleave_high8(a, b) : interleave_low8(a, b);
-        if constexpr (Bytes == 2) return upper ? interleave_high(a, b) : interleave_low(a, b);
-        if constexpr (Bytes == 4) return upper ? interleave_high32(a, b) : interleave_low32(a, b);
-    }
-
     // The upper halves of one and the lower ones of the other.
     static SIMD_INLINE any_bits between(any_bits a, any_bits b) {
         using halves = register_of<double>::type;
