@@ -9,21 +9,21 @@ namespace hevc::convert {
 namespace {
 
 constexpr size_t alignment = 64;
-constexpr size_t widening = 64; // room on each side of a widened row
+constexpr size_t widening = 64; // room between rows, for the samples that widen them
+
+size_t stride_of(const conversion_plane& plane) {
+    return round_up(size_t(plane.row_bytes), alignment) + widening;
+}
 
 } // namespace
 
 slice_rows::slice_rows(const allocator_pair& memory, const conversion_planes& planes)
     : planes_(planes), kept_(planes.size(), kept_plane{}, memory), buffer_(memory) {
-    size_t size = 0, longest = 0;
-    for (size_t i = 0; i < planes.size(); ++i) {
-        const size_t row_bytes = round_up(size_t(planes[i].row_bytes), alignment);
-        longest = std::max(longest, row_bytes);
-        if (i >= source_planes) size += row_bytes * kept_rows;
-    }
-    buffer_.reserve(size + widening + longest + widening);
+    size_t size = widening;
+    for (const conversion_plane& plane : planes) size += stride_of(plane) * kept_rows;
+    buffer_.reserve(size);
 
-    uint8_t* place = buffer_.data();
+    uint8_t* place = buffer_.data() + widening;
     for (int i = 0; i < int(planes.size()); ++i) {
         const conversion_plane& plane = planes[i];
         kept_plane& kept = kept_[i];
@@ -31,12 +31,10 @@ slice_rows::slice_rows(const allocator_pair& memory, const conversion_planes& pl
         kept.last_y = plane.rows - 1 + plane.below;
         kept.made_with = plane.made_with_last ? kept_[i - 1].made_with : i;
         ++kept_[kept.made_with].together;
-        if (i < source_planes) continue;
         kept.buffer = place;
-        kept.stride = round_up(size_t(plane.row_bytes), alignment);
+        kept.stride = stride_of(plane);
         place += kept.stride * kept_rows;
     }
-    widened_ = place + widening;
 }
 
 void slice_rows::begin(const frame_descriptor& source) {
@@ -61,7 +59,7 @@ void slice_rows::set_destination(int plane, uint8_t* first, ptrdiff_t stride, in
 // Rows of the destination are made where they belong.
 uint8_t* slice_rows::kept_plane::place_of(int row) const {
     if (row >= destination_begin && row < destination_end) return destination + row * destination_stride;
-    return buffer + place_in_ring(row) * stride;
+    return own_place_of(row);
 }
 
 void slice_rows::make_row(int plane, int y) {
@@ -76,14 +74,16 @@ void slice_rows::make_row(int plane, int y) {
 }
 
 const uint8_t* slice_rows::widened_row(int plane, int y, int samples, int sample_size) {
-    const uint8_t* in = row(plane, y);
-    const int size = planes_[plane].row_bytes;
-    std::memcpy(widened_, in, size);
-    for (int i = 1; i <= samples; ++i) {
-        std::memcpy(widened_ - i * sample_size, in, sample_size);
-        std::memcpy(widened_ + size + (i - 1) * sample_size, in + size - sample_size, sample_size);
+    const kept_plane& kept = kept_[plane];
+    const uint8_t* const in = row(plane, y);
+    uint8_t* const first = kept.own_place_of(std::clamp(y, kept.first_y, kept.last_y));
+    uint8_t* const end = first + planes_[plane].row_bytes;
+    if (in != first) std::memcpy(first, in, end - first); // others have no room around them
+    for (int i = 0; i < samples * sample_size; ++i) {
+        first[-1 - i] = first[-1 - i + sample_size];
+        end[i] = end[i - sample_size];
     }
-    return widened_;
+    return first;
 }
 
 } // namespace hevc::convert

@@ -69,6 +69,7 @@ private:
         ptrdiff_t destination_stride = 0;
         int destination_begin = 0, destination_end = 0;
 
+        uint8_t* own_place_of(int y) const { return buffer + place_in_ring(y) * stride; }
         uint8_t* place_of(int y) const;
     };
 
@@ -79,7 +80,6 @@ private:
     const frame_descriptor* source_ = nullptr;
     host_vector<kept_plane> kept_;
     aligned_buffer_c<uint8_t, 64> buffer_;
-    uint8_t* widened_ = nullptr; // in buffer_
 };
 
 } // namespace hevc::convert
