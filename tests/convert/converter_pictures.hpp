@@ -84,19 +84,15 @@ public:
         }
     }
 
-    // With all that a source may hold: samples in the lower bits of a word have their depth, and real numbers
-    // may be anything.
+    // With all that a source may hold: samples beyond their depth, too, and any real numbers.
     void fill(std::mt19937& random) {
-        const component_place& place = format_.components[0];
-        const uint32_t word = (1u << place.bits % 32) - 1;
-        const uint32_t mask = place.bytes == 2 && place.shift == 0 ? word << 16 | word : ~0u;
         for (size_t p = 0; p < format_.planes.size(); ++p)
             for (uint32_t y = 0; y < record.height / format_.planes[p].rows; ++y) {
                 uint8_t* row = record.planes[p] + y * record.strides[p];
                 const int size = format_.row_bytes(p, int(record.width));
                 for (int i = 0; i < size; i += 4) {
-                    uint32_t value = random() & mask;
-                    if (place.bits == 32 && random() % 8)
+                    uint32_t value = random();
+                    if (format_.components[0].bits == 32 && random() % 8)
                         value = std::bit_cast<uint32_t>(float(value) / 3e9f - 0.2f);
                     std::memcpy(row + i, &value, std::min(4, size - i));
                 }

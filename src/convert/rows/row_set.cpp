@@ -19,12 +19,11 @@ using coefficients = resampling_filter::coefficients;
 
 template <int Bits> struct weighted_sum {
     using sum_t = typename sample_numbers<Bits>::sum; // 16 bits do for 8-bit samples, as their taps have 7
-    using result_t = typename sample_numbers<Bits>::result;
     // Vector instructions multiply signed numbers of 16 bits. Samples that don't fit count from the middle of
     // their range, and so does their sum, since taps add up to one.
     static constexpr int middle = Bits == 16 ? 1 << 15 : 0;
     const int shift;
-    const result_t black, white;
+    const sum_t black, white;
 
     explicit weighted_sum(const resampling_filter& filter)
         : shift(filter.shift), black(filter.levels.black - middle), white(filter.levels.white - middle) {}
@@ -34,7 +33,7 @@ template <int Bits> struct weighted_sum {
         const sum_t ab = product(a - middle, taps[0]) + product(b - middle, taps[1]);
         const sum_t cd = product(c - middle, taps[2]) + product(d - middle, taps[3]);
         const sum_t rounded = ab + cd + (1 << (shift - 1));
-        const result_t result = one_sample::shift_right(rounded, shift);
+        const sum_t result = one_sample::shift_right(rounded, shift);
         return one_sample::clip(result, black, white) + middle;
     }
 };

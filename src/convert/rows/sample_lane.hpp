@@ -26,8 +26,7 @@ inline namespace SIMD_SET {
 // these are, the more of them compilers put into a vector register.
 template <int Bits> struct sample_numbers {
     using stored = std::conditional_t<(Bits > 8), uint16_t, uint8_t>;
-    using sum = std::conditional_t<(Bits > 8), int32_t, int16_t>;     // of samples times factors
-    using result = std::conditional_t<(Bits > 14), int32_t, int16_t>; // may overshoot, until it is clipped
+    using sum = std::conditional_t<(Bits > 8), int32_t, int16_t>; // of samples times factors
 };
 
 // Works on one sample at a time. Lanes for more, like word_lane, offer the same for row templates, and
