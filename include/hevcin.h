@@ -45,9 +45,11 @@ extern "C" {
  * Callbacks are host_callback_t. "pic_callback", "pic_decoded_callback" and "error_callback" may come from
  * any thread, and push, reset, flush and close wait for them: they must not wait for a lock that the host
  * holds meanwhile. From inside a callback, push, reset, CMD_RESET and CMD_FLUSH are refused, and close must
- * not be called. Commands from threads of the decoder find no held picture. A result of 0 lets the push take
- * more bytes before the host sees the status word, and the next picture may replace the held one. After any
- * other result, or without the callback, the push returns if the status word has something to tell. */
+ * not be called. Commands from threads of the decoder find no held picture, and an empty status word.
+ *
+ * A result whose low 8 bits are 0 lets the push take more bytes before the host sees the status word, and the
+ * next picture may replace the held one. After any other result, or without the callback, the push returns if
+ * the status word has something to tell. Who clears it in the callback reads the samples there, too. */
 typedef void* (*get_rc_t)(const char* name);
 typedef int (*host_callback_t)(const void* record, void* application);
 typedef int (*host_error_callback_t)(uint32_t code, void* application);
@@ -68,9 +70,9 @@ HEVCIN_API video_stream_t* open_hevcin_Video_stream(void);
 
 struct video_stream_t {
     uint32_t (*unused0[3])(void);
-    /* Takes bytes of the stream, cut anywhere, and returns how many: fewer than size when the status word has
-     * something to tell. Null data ends the stream: returns 1 while there is more to take, or the status
-     * word is not cleared. Another stream may follow, which begins with an IRAP picture.
+    /* Takes bytes of the stream, cut anywhere, and returns how many: fewer than size only when the status
+     * word has something to tell. Null data ends the stream: returns 1 while there is more to take, or the
+     * status word is not cleared. After a 0 another stream may follow, which begins with an IRAP picture.
      *
      * Here the time goes. Other threads decode while the host does something else, but when as many pictures
      * are on their way as there is room for, a push waits for one of them. With HEVCIN_THREADING_OFF it

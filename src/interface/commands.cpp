@@ -108,10 +108,11 @@ uint32_t hevc_dec_wrapper::command(uint32_t code, uint32_t value, void* buf, uin
     case CMD_NOP:
         return done;
 
+    // On threads of the decoder there is nothing to see: the host's may be about to look.
     case CMD_GET_STATUS:
-        return status_;
+        return stream_use::is_on_worker(*this) ? 0 : status_;
     case CMD_GET_AND_CLEAR_STATUS:
-        return std::exchange(status_, 0);
+        return stream_use::is_on_worker(*this) ? 0 : std::exchange(status_, 0);
 
     case CMD_SET_OPTIONS:
         settings_.output_by_poc = (value & HEVCIN_OPTION_OUTPUT_ORDER) != 0;

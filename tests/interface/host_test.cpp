@@ -507,7 +507,8 @@ TEST(callbacks, may_throw) {
     }
 }
 
-// They get none on threads of the decoder: the host's may let go of it, or have it converted, meanwhile.
+// They get none on threads of the decoder: the host's may let go of it, or have it converted, meanwhile. Nor
+// do they take a picture's bit out of the status word there.
 TEST(callbacks, may_ask_for_the_held_picture) {
     static host* calling;
     static const auto ask = [] {
@@ -522,7 +523,11 @@ TEST(callbacks, may_ask_for_the_held_picture) {
         return calling->command(CMD_GET_FRAME, 0, &copy, sizeof copy);
     };
     const auto services = [](const char* name) -> void* {
-        const host_callback_t callback = [](const void*, void*) { return ask(), 1; };
+        const host_callback_t callback = [](const void*, void*) {
+            const bool on_worker = gettid() != getpid();
+            for (int i = 0; on_worker && i < 1000; ++i) calling->command(CMD_GET_AND_CLEAR_STATUS);
+            return ask(), 1;
+        };
         return std::strcmp(name, "pic_decoded_callback") ? nullptr : reinterpret_cast<void*>(callback);
     };
     const auto data = read_stream("landscape.hevc");
