@@ -45,7 +45,8 @@ extern "C" {
  * Callbacks are host_callback_t. "pic_callback", "pic_decoded_callback" and "error_callback" may come from
  * any thread, and push, reset, flush and close wait for them: they must not wait for a lock that the host
  * holds meanwhile. From inside a callback, push, reset, CMD_RESET and CMD_FLUSH are refused, and close must
- * not be called. Commands from threads of the decoder find no held picture, and an empty status word.
+ * not be called. On threads of the decoder, use only commands that get something: they find no held picture,
+ * and an empty status word.
  *
  * A result whose low 8 bits are 0 lets the push take more bytes before the host sees the status word, and the
  * next picture may replace the held one. After any other result, or without the callback, the push returns if
