@@ -8,7 +8,6 @@
 #include "convert/rows/vector_lane.hpp"
 
 #include <array>
-#include <cstring>
 
 namespace hevc::convert {
 inline namespace SIMD_SET {
